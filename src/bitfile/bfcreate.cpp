@@ -53,6 +53,7 @@ static BfRc beginBitfile(BfTxn& part, const BfNewObject& object, BfTxn::Open& op
 static BfRc openBitfile(BfSession& session, BfTxn& part, const BfNewObject& object)
 {
     BfTxn::Open open;
+    bfEndRtrv(session); // what was read last may lie on the volume that is needed now
     if (const BfRc rc = beginBitfile(part, object, open)) return rc;
     const std::uint64_t together = session.state->together;
     const BfPlaceWanted wanted{.pool = object.pool, .id = object.id, .size = object.size, .together = together};

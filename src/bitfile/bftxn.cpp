@@ -132,6 +132,7 @@ BfRc bfStorageRc(SsRc rc)
                                          {ssNoMountPoint, bfNoDrive},
                                          {ssCancelled, bfCancelled},
                                          {ssMountRefused, bfNoMountPoint},
+                                         {ssVolInUse, bfAborted},
                                          {ssUnavailable, bfUnavailable},
                                          {ssSinkFailed, bfSinkFailed},
                                          {ssReadFailed, bfReadFailed},

@@ -172,6 +172,7 @@ void tmLockAbort(Tsn tsn); // ends the transaction's wait for a lock
 struct LockType {
     std::uint32_t type;
     const char* name;
+    bool lasts = false; // as long as its holder works: waits for it have no limit
 };
 void tmRegisterLockTypes(std::span<const LockType> types); // by each component at its start; the first name counts
 const char* tmLockTypeName(std::uint32_t type);            // "unknown"

@@ -184,6 +184,8 @@ static bool isUnwanted() REQUIRES(tmMutex)
     return tmIsUnwanted();
 }
 
+static bool lasts(std::uint32_t type);
+
 static LockRc waitFor(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex)
 {
     const LockName name = *lock.name; // the lock can be gone before the wait is over
@@ -194,7 +196,8 @@ static LockRc waitFor(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLin
         tmResolveDeadlock(deadlock);
     }
     if (wait.result) return *wait.result;
-    const WatchedWait watched({txn.tsn, name.type, name.nameSpace, name.key});
+    std::optional<WatchedWait> watched;
+    if (!lasts(name.type)) watched.emplace(TmLockWaiter{txn.tsn, name.type, name.nameSpace, name.key});
     while (!wait.result)
         if (!wait.ended.waitFor(tmMutex, tmLookAgainMs) && isUnwanted() && !wait.result) tmFailWait(wait, lockAborted);
     return *wait.result;
@@ -273,19 +276,26 @@ void tmReleaseTxnLocks(tmTxnDesc& txn)
 // ---- Names ---------------------------------------------------------------------------------------------------------
 
 static pkMutex typesMutex("&TMV->lockTypes"); // nothing else is taken under it
-static std::map<std::uint32_t, const char*> lockTypes GUARDED_BY(typesMutex);
+static std::map<std::uint32_t, LockType> lockTypes GUARDED_BY(typesMutex);
 
 void tmRegisterLockTypes(std::span<const LockType> types)
 {
     const Locked lock(typesMutex);
-    for (const LockType& type : types) lockTypes.emplace(type.type, type.name);
+    for (const LockType& type : types) lockTypes.emplace(type.type, type);
+}
+
+static bool lasts(std::uint32_t type)
+{
+    const Locked lock(typesMutex);
+    const auto at = lockTypes.find(type);
+    return at != lockTypes.end() && at->second.lasts;
 }
 
 const char* tmLockTypeName(std::uint32_t type)
 {
     const Locked lock(typesMutex);
     const auto at = lockTypes.find(type);
-    return at == lockTypes.end() ? "unknown" : at->second;
+    return at == lockTypes.end() ? "unknown" : at->second.name;
 }
 
 const char* tmLockModeName(LockMode mode)

@@ -4,6 +4,7 @@
 #include "kernel/admavail.h"
 #include "kernel/bytes.h"
 #include "kernel/pkthread.h"
+#include "kernel/process.h"
 #include "log/log.h"
 #include "output/check.h"
 #include "output/outmsg.h"
@@ -22,7 +23,12 @@ int tmInit()
 constinit TmUsers tmUsers;
 void tmSetUsers(const TmUsers& users) { tmUsers = users; }
 
-bool tmIsUnwanted() { return admIsHalting() || (tmUsers.isAbandoned && tmUsers.isAbandoned()); }
+bool tmIsUnwanted()
+{
+    const ProcessNumber process = pkGetThreadContext().process;
+    if (admIsHalting() || (process && !procIsActive(process))) return true;
+    return tmUsers.isAbandoned && tmUsers.isAbandoned();
+}
 
 void tmInit(tmRemote* remote)
 {

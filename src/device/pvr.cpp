@@ -4,12 +4,12 @@
 #include <algorithm>
 #include <list>
 #include <map>
-#include <set>
 
 #include "db/tmwaits.h"
 #include "device/centera/pvrcentera.h"
 #include "device/mms/mmsmounted.h"
 #include "device/optical/pvroptical.h"
+#include "device/pvropen.h"
 #include "device/tape/pvrtape.h"
 #include "kernel/options.h"
 #include "kernel/process.h"
@@ -18,25 +18,32 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
+#include "session/smcancel.h"
 
 namespace
 {
 struct MountPoints { // of a class
     std::list<PvrMount> inUse;
-    std::vector<const void*> waiting; // in their order
+    std::vector<const struct Waiting*> waiting; // in their order
 };
 struct Need {
     DevClassPointer devClass;
     std::size_t count = 0;
 };
 using Needs = std::map<std::uint32_t, Need>; // by class id
+struct Waiting {
+    Needs needs;
+    PvrRank rank;
+    ThreadContext user;
+    const void* keeper;
+    MediaNote* note; // null: nobody has to know
+};
+using Reservations = std::vector<std::shared_ptr<void>>; // each ends without the mutex
 } // namespace
 
 static pkMutex mutex("&PVRV->mutex", LockRank::storage);
 static pkCondition changed("&PVRV->changed");
 static std::map<std::uint32_t, MountPoints> mountPoints GUARDED_BY(mutex); // by class id
-static std::map<const void*, ThreadContext> waiters GUARDED_BY(mutex);     // for whom they wait
-static std::set<const void*> clientsWaiting GUARDED_BY(mutex);             // those who go first
 
 static std::span<const PvrTypeRow* const> types()
 {
@@ -66,103 +73,9 @@ DeviceType pvrFindDeviceType(const std::string& device)
     return DeviceType::none;
 }
 
-static bool usesLibrary(const DevClass& devClass)
+bool pvrUsesLibrary(const DevClass& devClass)
 {
     return !devClass.library.empty() && (devClass.type != DeviceType::file || devClass.isShared);
-}
-
-// Who opens a volume again and again, with each of his transactions, has it mounted once.
-static void tellMounted(const PvrTypeRow& type, const std::string& volume, const MmsDrive* drive)
-{
-    using User = std::pair<std::uint32_t, std::uint32_t>; // session and process
-    static constexpr std::size_t most = 10'000;
-    static std::map<std::string, User> lastUsers GUARDED_BY(mutex);
-    const ThreadContext context = pkGetThreadContext();
-    {
-        const Locked lock(mutex);
-        if (lastUsers.size() > most) lastUsers.clear();
-        const User user(context.session, context.process);
-        const auto [last, isFirst] = lastUsers.emplace(volume, user);
-        if (!isFirst && std::exchange(last->second, user) == user) return;
-    }
-    if (drive)
-        outMsgf(FILE_VOLUME_MOUNTED, type.name, volume, drive->definition().name, drive->definition().library);
-    else
-        outMsgf(MOUNT_COMPLETE, type.name, volume);
-}
-
-static PvrRc tellDenied(const std::string& volume, MmsRc rc)
-{
-    struct Denial {
-        PvrRc rc;
-        Message<Text> message;
-        Message<> ofScratch;
-    };
-    const Denial denial = rc == mmsCancelled
-                              ? Denial{pvrCancelled, SS_MOUNT_DENIED_CANCELLED, SS_SCRATCH_DENIED_CANCELLED}
-                          : rc == mmsTold ? Denial{pvrNoVolume, SS_MOUNT_DENIED_VOL_UNAV, SS_SCRATCH_DENIED_VOL_UNAV}
-                                          : Denial{pvrFailed, SS_MOUNT_DENIED_FAILED, SS_SCRATCH_DENIED_FAILED};
-    if (volume.empty())
-        outMsgf(denial.ofScratch);
-    else
-        outMsgf(denial.message, volume);
-    return denial.rc;
-}
-
-PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive)
-{
-    const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
-    MmsRc rc = mmsOk;
-    if (type && type->readLabel) {
-        rc = MmsUseVolume(mount, staysAfterUse, drive);
-    } else {
-        drive = std::make_shared<MmsDrive>();
-        rc = MmsMountVolume(mount, *drive);
-    }
-    if (!rc) return pvrOk;
-    drive = nullptr;
-    return rc == mmsNoFreeDrive ? pvrNoMountPoint : tellDenied(mount.volume, rc);
-}
-
-PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t, const char* ending, std::string& name)
-{
-    MmsMount mount{.devClass = std::make_shared<const DevClass>(devClass)};
-    mount.writes = mount.isEmpty = true;
-    mount.lastUse = MmsLastUseOf(ending);
-    std::shared_ptr<MmsDrive> drive;
-    const PvrRc rc = pvrMount(mount, true, drive);
-    name = mount.volume;
-    return rc;
-}
-
-static PvrRc mountInLibrary(const DevClassPointer& devClass, PvrRequest& request, std::shared_ptr<MmsDrive>& drive)
-{
-    MmsMount mount{.devClass = devClass, .volume = request.name};
-    mount.writes = request.mode != PvrMode::read;
-    mount.isEmpty = request.mode == PvrMode::writeEmpty;
-    mount.lastUse = MmsLastUseOf(request.use);
-    const bool isOfPool = request.use == PvrRequest().use;
-    if (const PvrRc rc = pvrMount(mount, isOfPool, drive)) return rc;
-    request.device = drive->device();
-    request.drive = drive.get();
-    return pvrOk;
-}
-
-PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
-{
-    const PvrTypeRow* const type = pvrTypeOf(mountPoint.devClass());
-    if (!type) return pvrFailed;
-    PvrRequest mounted = request;
-    std::shared_ptr<MmsDrive> drive;
-    if (usesLibrary(mountPoint.devClass()))
-        if (const PvrRc rc = mountInLibrary(mountPoint.devClassPointer(), mounted, drive)) return rc;
-    if (const PvrRc rc = type->open(mountPoint.devClass(), mounted, volume)) return rc;
-    mountPoint.tellVolume(request.name, request.mode);
-    volume->name = request.name;
-    volume->mountPoint = std::move(mountPoint);
-    tellMounted(*type, request.name, drive.get());
-    volume->drive = std::move(drive);
-    return pvrOk;
 }
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
@@ -175,16 +88,10 @@ static std::uint32_t limitOf(const DevClass& devClass)
     return limit == pvrAllDrives ? UINT32_MAX : limit;
 }
 
-bool pvrIsUnwanted()
-{
-    const ProcessNumber process = pkGetThreadContext().process;
-    return tmIsUnwanted() || (process && !procIsActive(process));
-}
-
 static bool isUnwanted() REQUIRES(mutex)
 {
     const Unlocked unlocked(mutex);
-    return pvrIsUnwanted();
+    return tmIsUnwanted();
 }
 
 // Several classes can have the same library.
@@ -192,7 +99,7 @@ static bool hasDrives(const Needs& needs, bool areFree) REQUIRES(mutex)
 {
     std::map<std::pair<std::string, DeviceType>, std::size_t> wanted;
     for (const auto& [id, need] : needs)
-        if (usesLibrary(*need.devClass)) wanted[{need.devClass->library, need.devClass->type}] += need.count;
+        if (pvrUsesLibrary(*need.devClass)) wanted[{need.devClass->library, need.devClass->type}] += need.count;
     if (wanted.empty()) return true;
     if (areFree)
         for (const auto& [id, points] : mountPoints)
@@ -216,175 +123,297 @@ static void tellMissingDrives(const Needs& needs) REQUIRES(mutex)
     if (hasDrives(needs, false)) return;
     const Unlocked unlocked(mutex);
     for (const auto& [id, need] : needs)
-        if (const PvrTypeRow* const type = pvrTypeOf(*need.devClass); type && usesLibrary(*need.devClass))
+        if (const PvrTypeRow* const type = pvrTypeOf(*need.devClass); type && pvrUsesLibrary(*need.devClass))
             outMsgf(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT, "R/W", type->name, need.devClass->library);
 }
 
-// ---- Clients first -------------------------------------------------------------------------------------------------
+// ---- Who goes first ------------------------------------------------------------------------------------------------
 
-static thread_local bool isPatient = false;
-PvrPatience::PvrPatience() { isPatient = true; }
-PvrPatience::~PvrPatience() { isPatient = false; }
-
-static bool isProcess(const ThreadContext& user) { return user.process != 0; }
-static bool goesFirst() { return !isPatient && !isProcess(pkGetThreadContext()); }
-
-bool pvrMayPreempt(const ThreadContext& holder)
+PvrRank pvrRankOf(PvrMode mode)
 {
-    return !options.noPreempt && goesFirst() && isProcess(holder) && procIsActive(holder.process);
+    if (pkGetThreadContext().process) return PvrRank::process;
+    return mode == PvrMode::read ? PvrRank::restore : PvrRank::store;
 }
 
-// Where the calling thread's turn comes: clients go before processes.
-static auto turnIn(MountPoints& points) REQUIRES(mutex)
+bool pvrMayEnd(PvrRank wants, PvrRank has)
 {
-    auto turn = points.waiting.end();
-    if (goesFirst())
-        while (turn != points.waiting.begin() && !clientsWaiting.contains(*(turn - 1))) --turn;
-    return turn;
+    const PvrRank least = options.noPreempt ? PvrRank::stream : PvrRank::restore;
+    return wants <= least && has >= PvrRank::store;
 }
 
-// For each client who waits a process ends, unless one does already.
-static void makeRoom(const MountPoints& points) REQUIRES(mutex)
+bool pvrEnd(const ThreadContext& holder, const std::string& volume)
 {
-    if (!goesFirst()) return;
-    auto missing = std::count_if(points.waiting.begin(), points.waiting.end(),
-                                 [](const void* one) REQUIRES(mutex) { return clientsWaiting.contains(one); });
-    std::vector<ThreadContext> holders;
-    for (const PvrMount& one : points.inUse)
-        if (isProcess(one.user)) holders.push_back(one.user);
-    const Unlocked unlocked(mutex);
-    for (const ThreadContext& holder : holders)
-        if (!pvrMayPreempt(holder)) missing--;
-    for (const ThreadContext& holder : holders) {
-        if (missing <= 0) return;
-        if (!pvrMayPreempt(holder) || procCancelProcess(holder.process) != procOk) continue;
-        outMsgf(SS_MOUNTPOINT_PREEMPT, static_cast<int>(holder.process));
-        missing--;
+    if (!holder.process) {
+        const Session session = holder.session ? smFindSession(holder.session) : nullptr;
+        return session && !smPreemptSession(*session, volume);
     }
+    if (!procIsActive(holder.process)) return true;
+    if (procCancelProcess(holder.process) != procOk) return false;
+    const int number = static_cast<int>(holder.process);
+    volume.empty() ? outMsgf(SS_MOUNTPOINT_PREEMPT, number) : outMsgf(SS_VOLUME_PREEMPT, volume, number);
+    return true;
+}
+
+static auto turnIn(MountPoints& points, PvrRank rank) REQUIRES(mutex)
+{
+    return std::find_if(points.waiting.begin(), points.waiting.end(),
+                        [rank](const Waiting* one) { return one->rank > rank; });
+}
+
+// Its mount point or its drive.
+static bool isNeededFor(const PvrMount& one, const Needs& needs)
+{
+    return std::any_of(needs.begin(), needs.end(), [&one](const auto& need) {
+        const DevClass& wanted = *need.second.devClass;
+        return need.first == one.devClass->id ||
+               (pvrUsesLibrary(wanted) && wanted.library == one.devClass->library && wanted.type == one.devClass->type);
+    });
+}
+
+static bool isEnding(const PvrMount& one)
+{
+    const ThreadContext& user = one.user;
+    if (one.endUser) return one.isAsked;
+    if (user.process) return !procIsActive(user.process);
+    const Session session = user.session ? smFindSession(user.session) : nullptr;
+    return session && smHasEnded(*session);
+}
+
+static bool endElsewhere(const PvrMount& one)
+{
+    if (!one.endUser()) return false;
+    const Locked lock(mutex);
+    for (PvrMount& mount : mountPoints[one.devClass->id].inUse)
+        if (mount.number == one.number) mount.isAsked = true;
+    return true;
+}
+
+// For each who may end others one of them ends. Processes go first: they can begin again by themselves.
+static void makeRoom(const Waiting& me) REQUIRES(mutex)
+{
+    std::vector<PvrMount> holders;
+    std::size_t missing = 0;
+    for (const auto& [id, points] : mountPoints)
+        for (const PvrMount& one : points.inUse)
+            if (isNeededFor(one, me.needs) && pvrMayEnd(me.rank, one.rank)) holders.push_back(one);
+    if (holders.empty()) return;
+    for (const auto& [id, need] : me.needs)
+        for (const Waiting* const one : mountPoints[id].waiting)
+            if (pvrMayEnd(one->rank, PvrRank::process)) missing++;
+    const Unlocked unlocked(mutex);
+    std::stable_sort(holders.begin(), holders.end(), [](const PvrMount& a, const PvrMount& b) {
+        return std::pair(isEnding(a), a.rank) > std::pair(isEnding(b), b.rank);
+    });
+    for (const PvrMount& one : holders) {
+        if (!missing) return;
+        if (one.endUser ? one.isAsked || endElsewhere(one) : pvrEnd(one.user)) missing--;
+    }
+}
+
+// ---- Drives that stay with who has used them -----------------------------------------------------------------------
+
+static thread_local const PvrKeep* keeper = nullptr;
+PvrKeep::PvrKeep() : before(std::exchange(keeper, this)) {}
+PvrKeep::~PvrKeep()
+{
+    giveUp();
+    keeper = before;
+}
+
+template <typename Is> static Reservations giveUpKept(Is is) REQUIRES(mutex)
+{
+    Reservations ended;
+    for (auto& [id, points] : mountPoints)
+        points.inUse.remove_if([&](PvrMount& one) {
+            if (!one.keeper || !is(one)) return false;
+            ended.push_back(std::move(one.reservation));
+            return true;
+        });
+    if (!ended.empty()) changed.broadcast();
+    return ended;
+}
+
+void PvrKeep::giveUp()
+{
+    if (!keeper) return;
+    Reservations ended;
+    {
+        const Locked lock(mutex);
+        ended = giveUpKept([](const PvrMount& one) { return one.keeper == keeper; });
+    }
+    if (!ended.empty()) MmsDoLater([] {}); // their volumes may leave the drives now
+}
+
+bool pvrIsKept(const DevClass& devClass, const std::string& volume)
+{
+    const Locked lock(mutex);
+    const std::list<PvrMount>& all = mountPoints[devClass.id].inUse;
+    return std::any_of(all.begin(), all.end(), [&](const PvrMount& one) { return one.keeper && one.volume == volume; });
+}
+
+bool PvrMountPoint::takeKept(const DevClass& devClass, PvrRank rank, const std::string& volume)
+{
+    const Locked lock(mutex);
+    for (PvrMount& one : mountPoints[devClass.id].inUse) {
+        if (!keeper || one.keeper != keeper) continue;
+        if (!mount || one.volume == volume || (volume.empty() && one.mode != PvrMode::read)) mount = &one;
+    }
+    if (!mount) return false;
+    mount->keeper = nullptr;
+    mount->rank = rank;
+    return true;
 }
 
 // ---- Waiting -------------------------------------------------------------------------------------------------------
 
-static bool isFirst(const void* me, MountPoints& points) REQUIRES(mutex)
+static bool isFirst(const Waiting& me, MountPoints& points) REQUIRES(mutex)
 {
     const auto first = points.waiting.begin();
-    return first == points.waiting.end() || *first == me || (!waiters.contains(me) && turnIn(points) == first);
+    return first == points.waiting.end() || *first == &me || turnIn(points, me.rank) == first;
 }
 
-static bool isTurnOf(const void* me, const Needs& needs) REQUIRES(mutex)
+static bool hasRoom(const Waiting& me) REQUIRES(mutex)
 {
-    for (const auto& [id, need] : needs) {
-        MountPoints& points = mountPoints[id];
-        if (!isFirst(me, points) || points.inUse.size() + need.count > limitOf(*need.devClass)) return false;
-    }
-    return hasDrives(needs, true);
+    for (const auto& [id, need] : me.needs)
+        if (mountPoints[id].inUse.size() + need.count > limitOf(*need.devClass)) return false;
+    return hasDrives(me.needs, true);
 }
 
-// It ends at last: who holds a mount point may wait for a lock of this one's transaction. Who wants several classes
-// joins all their queues at once, so that no two can wait for each other.
-static PvrRc waitForTurn(const void* me, const Needs& needs) REQUIRES(mutex)
+// A volume without a drive is open at once, so that only who reads one file after the other keeps his place.
+static std::uint64_t keptForNs(const PvrMount& one)
+{
+    static constexpr std::uint64_t secondNs = 1'000'000'000;
+    return pvrUsesLibrary(*one.devClass) ? 120 * secondNs : one.mode == PvrMode::read ? secondNs : 0;
+}
+
+// What others have only kept goes when there is no room else.
+static bool isTurnOf(const Waiting& me) REQUIRES(mutex)
+{
+    for (const auto& [id, need] : me.needs)
+        if (!isFirst(me, mountPoints[id])) return false;
+    if (hasRoom(me)) return true;
+    const std::uint64_t now = clockMonotonicNs();
+    Reservations ended = giveUpKept([&, isOne = false](const PvrMount& one) mutable {
+        const bool goes =
+            !isOne && isNeededFor(one, me.needs) &&
+            (one.keeper == me.keeper || pvrMayEnd(me.rank, one.rank) || one.keptSinceNs + keptForNs(one) < now);
+        return goes && (isOne = true);
+    });
+    if (ended.empty()) return false;
+    {
+        const Unlocked unlocked(mutex);
+        ended.clear();
+    }
+    return isTurnOf(me);
+}
+
+static void tellHolders(const Waiting& me) REQUIRES(mutex)
+{
+    std::vector<ThreadContext> holders;
+    for (const auto& [id, points] : mountPoints)
+        for (const PvrMount& one : points.inUse)
+            if (isNeededFor(one, me.needs)) holders.push_back(one.user);
+    if (me.note) me.note->tellHolders(std::move(holders));
+}
+
+// Who wants several classes joins all their queues at once, so that no two can wait for each other.
+static PvrRc waitForTurn(const Waiting& me) REQUIRES(mutex)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
-    static constexpr std::uint64_t minuteNs = 60'000'000'000;
-    const std::uint64_t end =
-        clockMonotonicNs() + static_cast<std::uint64_t>(options.resourceTimeoutMinutes) * minuteNs;
-    waiters[me] = pkGetThreadContext();
-    if (goesFirst()) clientsWaiting.insert(me);
-    for (const auto& [id, need] : needs) {
+    for (const auto& [id, need] : me.needs) {
         MountPoints& points = mountPoints[id];
-        points.waiting.insert(turnIn(points), me);
+        points.waiting.insert(turnIn(points, me.rank), &me);
     }
     PvrRc rc = pvrOk;
-    for (;;) {
-        for (const auto& [id, need] : needs) makeRoom(mountPoints[id]);
-        if (rc || isTurnOf(me, needs)) break;
+    while (!isTurnOf(me)) {
+        makeRoom(me);
+        if (isTurnOf(me)) break;
+        tellHolders(me);
         (void)changed.waitFor(mutex, lookAgainMs);
-        if (isUnwanted())
-            rc = pvrCancelled;
-        else if (clockMonotonicNs() > end)
-            rc = pvrNoMountPoint;
+        if (!isUnwanted()) continue;
+        rc = pvrCancelled;
+        break;
     }
-    for (const auto& [id, need] : needs) std::erase(mountPoints[id].waiting, me);
-    waiters.erase(me);
-    clientsWaiting.erase(me);
+    for (const auto& [id, need] : me.needs) std::erase(mountPoints[id].waiting, &me);
     changed.broadcast(); // it may be the next one's turn
     return rc;
 }
 
-static PvrRc take(const std::vector<DevClassPointer>& classes, const Needs& needs, bool waits,
+static PvrRc take(const std::vector<DevClassPointer>& classes, const Waiting& me, bool waits,
                   std::vector<PvrMount*>& taken)
 {
     const Locked lock(mutex);
-    if (!isTurnOf(&taken, needs)) {
+    if (!isTurnOf(me)) {
         if (!waits) return pvrNoMountPoint;
-        if (!canEverHave(needs)) {
-            tellMissingDrives(needs);
+        if (!canEverHave(me.needs)) {
+            tellMissingDrives(me.needs);
             return pvrNoMountPoint;
         }
-        if (const PvrRc rc = waitForTurn(&taken, needs)) return rc;
+        if (const PvrRc rc = waitForTurn(me)) return rc;
     }
     for (const DevClassPointer& devClass : classes)
         taken.push_back(&mountPoints[devClass->id].inUse.emplace_back(
-            PvrMount{.devClass = devClass, .user = pkGetThreadContext(), .since = clockSeconds()}));
+            PvrMount{.devClass = devClass, .rank = me.rank, .user = me.user, .since = clockSeconds()}));
     return pvrOk;
 }
 
 // ---- Elsewhere -----------------------------------------------------------------------------------------------------
 
-using Reservations = std::map<std::uint32_t, std::vector<std::shared_ptr<void>>>; // by class id
+using ByClass = std::map<std::uint32_t, Reservations>;
 
-static PvrRc reserve(const Need& need, bool waits, Reservations& reservations)
+static PvrRc reserve(const Need& need, PvrRank rank, bool waits, ByClass& reservations)
 {
     const LibraryPointer library = MmsFindLibDesc(need.devClass->library);
     const auto work = library ? MmsTypeOf(library->type).reserve : nullptr;
     if (!work) return pvrOk;
-    const MmsRc rc = work(need.devClass, need.count, waits, reservations[need.devClass->id]);
+    const MmsRc rc =
+        work(need.devClass, need.count, static_cast<std::uint32_t>(rank), waits, reservations[need.devClass->id]);
     return rc == mmsNoFreeDrive ? pvrNoMountPoint : rc == mmsCancelled ? pvrCancelled : rc ? pvrUnreachable : pvrOk;
 }
 
 // Nobody waits there for one while he has another: the class that has none free becomes the first to be waited for.
-static PvrRc reserveElsewhere(const Needs& needs, bool waits, Reservations& reservations)
+static PvrRc reserveElsewhere(const Needs& needs, PvrRank rank, bool waits, ByClass& reservations)
 {
     std::vector<const Need*> order;
     for (const auto& [id, need] : needs)
-        if (usesLibrary(*need.devClass)) order.push_back(&need);
+        if (pvrUsesLibrary(*need.devClass)) order.push_back(&need);
     for (;;) {
         reservations.clear();
         PvrRc rc = pvrOk;
         std::size_t i = 0;
-        while (i < order.size() && !(rc = reserve(*order[i], waits && i == 0, reservations))) i++;
+        while (i < order.size() && !(rc = reserve(*order[i], rank, waits && i == 0, reservations))) i++;
         if (rc != pvrNoMountPoint || !waits || i == 0) return rc;
         std::swap(order[0], order[i]);
     }
 }
 
-static void put(const std::vector<PvrMount*>& taken, Reservations& reservations)
+static void put(const std::vector<PvrMount*>& taken, ByClass& reservations)
 {
     const Locked lock(mutex);
     for (PvrMount* const one : taken) {
-        std::vector<std::shared_ptr<void>>& ofClass = reservations[one->devClass->id];
+        Reservations& ofClass = reservations[one->devClass->id];
         if (ofClass.empty()) continue;
         one->reservation = std::move(ofClass.back());
         ofClass.pop_back();
     }
 }
 
-PvrRc PvrMountPoint::acquireAll(const std::vector<DevClassPointer>& classes, bool waits,
-                                std::vector<PvrMountPoint>& acquired)
+PvrRc PvrMountPoint::acquireAll(const std::vector<DevClassPointer>& classes, PvrRank rank, bool waits,
+                                std::vector<PvrMountPoint>& acquired, MediaNote* wait)
 {
-    Needs needs;
+    Waiting me{{}, rank, pkGetThreadContext(), keeper, wait};
     for (const DevClassPointer& devClass : classes) {
-        Need& need = needs[devClass->id];
+        Need& need = me.needs[devClass->id];
         need.devClass = devClass;
         need.count++;
     }
     std::vector<PvrMount*> taken;
     acquired.clear();
-    if (const PvrRc rc = take(classes, needs, waits, taken)) return rc;
+    if (const PvrRc rc = take(classes, me, waits, taken)) return rc;
     acquired.resize(classes.size());
     for (std::size_t i = 0; i < taken.size(); i++) acquired[i].mount = taken[i];
-    Reservations reservations;
-    const PvrRc rc = reserveElsewhere(needs, waits, reservations);
+    ByClass reservations;
+    const PvrRc rc = reserveElsewhere(me.needs, rank, waits, reservations);
     if (rc)
         acquired.clear();
     else
@@ -392,13 +421,22 @@ PvrRc PvrMountPoint::acquireAll(const std::vector<DevClassPointer>& classes, boo
     return rc;
 }
 
-PvrRc PvrMountPoint::acquire(const DevClassPointer& devClass, bool waits)
+static PvrRc (*mayWait)(const Media& what) = nullptr;
+void pvrSetMayWait(PvrRc (*ask)(const Media& what)) { mayWait = ask; }
+PvrRc pvrMayWait(const Media& what) { return mayWait ? mayWait(what) : pvrOk; }
+
+PvrRc PvrMountPoint::acquire(const DevClassPointer& devClass, PvrRank rank, bool waits, const std::string& volume,
+                             const std::string& pool)
 {
     release();
+    if (takeKept(*devClass, rank, volume)) return pvrOk;
     std::vector<PvrMountPoint> acquired;
-    const PvrRc rc = acquireAll({devClass}, waits, acquired);
+    PvrRc rc = acquireAll({devClass}, rank, false, acquired);
     if (!rc) *this = std::move(acquired.front());
-    return rc;
+    if (rc != pvrNoMountPoint || !waits) return rc;
+    const Media what{MediaState::mountPointWait, pool, devClass->name};
+    if ((rc = pvrMayWait(what))) return rc;
+    return PvrWait(what).takeUp(devClass, rank, *this);
 }
 
 void PvrMountPoint::tellVolume(const std::string& volume, PvrMode mode)
@@ -408,13 +446,26 @@ void PvrMountPoint::tellVolume(const std::string& volume, PvrMode mode)
     mount->mode = mode;
 }
 
+void PvrMountPoint::lend(std::function<bool()> endUser)
+{
+    static std::uint64_t last GUARDED_BY(mutex) = 0;
+    const Locked lock(mutex);
+    mount->endUser = std::move(endUser);
+    mount->number = ++last;
+}
+
 void PvrMountPoint::release()
 {
     if (!mount) return;
     std::shared_ptr<void> reservation; // ends without the mutex
     const Locked lock(mutex);
-    reservation = std::move(mount->reservation);
-    mountPoints[mount->devClass->id].inUse.remove_if([this](const PvrMount& one) { return &one == mount; });
+    if (keeper && !mount->volume.empty() && keptForNs(*mount)) {
+        mount->keeper = keeper;
+        mount->keptSinceNs = clockMonotonicNs();
+    } else {
+        reservation = std::move(mount->reservation);
+        mountPoints[mount->devClass->id].inUse.remove_if([this](const PvrMount& one) { return &one == mount; });
+    }
     mount = nullptr;
     changed.broadcast();
 }
@@ -441,7 +492,8 @@ std::vector<PvrWaiter> pvrListWaiters()
     const Locked lock(mutex);
     for (const auto& [id, points] : mountPoints) {
         const DevClassPointer devClass = pvrFindDevClass(id);
-        for (const void* const one : points.waiting) all.push_back({devClass ? devClass->name : "?", waiters[one]});
+        for (const Waiting* const one : points.waiting)
+            all.push_back({devClass ? devClass->name : "?", one->user, one->rank});
     }
     return all;
 }

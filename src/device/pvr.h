@@ -2,7 +2,7 @@
 // so many:
 //
 //     PvrMountPoint mountPoint;
-//     if (PvrRc rc = mountPoint.acquire(devClass, true)) return rc;
+//     if (PvrRc rc = mountPoint.acquire(devClass, PvrRank::store, true)) return rc;
 //     std::unique_ptr<PvrVolume> volume;
 //     if (PvrRc rc = pvrOpen(std::move(mountPoint), {name, id, PvrMode::write, capacity}, volume)) return rc;
 //     if (PvrRc rc = volume->write(block)) return rc;               // pvrEndOfVolume: it belongs on the next one
@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -21,6 +22,7 @@
 
 #include "device/pvrblock.h"
 #include "device/pvrclass.h"
+#include "kernel/media.h"
 #include "kernel/pkthread.h"
 
 class MmsDrive;
@@ -43,36 +45,59 @@ enum PvrRc : int {
 
 enum class PvrMode { read, write, writeEmpty }; // the last one: nothing that it holds counts
 
+// Who goes first, for whom others end, and who ends: the lower the number, the more important. Fixed: sent.
+enum class PvrRank : std::uint32_t { stream = 1, restore = 2, store = 8, process = 9 };
+PvrRank pvrRankOf(PvrMode mode); // of the calling thread, which reads or writes volumes of pools
+// Whether who waits for a mount point or a volume may end the session or process that has it.
+bool pvrMayEnd(PvrRank wants, PvrRank has);
+// Ends it, unless it does already: then it will give back what it has. `volume`: what it is about, if not a mount
+// point.
+bool pvrEnd(const ThreadContext& holder, const std::string& volume = {});
+
 struct PvrMount { // a mount point in use
     DevClassPointer devClass;
+    PvrRank rank = PvrRank::stream;
     std::string volume{}; // empty: not yet
     PvrMode mode = PvrMode::read;
     ThreadContext user{};
     std::int64_t since = 0;              // seconds since 1970
     std::shared_ptr<void> reservation{}; // at the manager of the class's library, if he counts them, too
+    std::function<bool()> endUser{};     // who has it elsewhere; called without a mutex
+    std::uint64_t number = 0;            // of one that is lent
+    bool isAsked = false;                // to end
+    const void* keeper = nullptr;        // has given it back, and still has it until somebody needs it
+    std::uint64_t keptSinceNs = 0;
 };
 std::vector<PvrMount> pvrListMounts();
 
 struct PvrWaiter { // for a mount point
     std::string className{};
     ThreadContext user{};
+    PvrRank rank{};
 };
 std::vector<PvrWaiter> pvrListWaiters(); // in the order in which they are served
 
-// Clients go before processes. Whether the calling thread works for a client, and may cancel a process that has what he
-// needs: one that is not cancelled yet.
-bool pvrMayPreempt(const ThreadContext& holder);
-// As long as one lives, the calling thread is patient like a process: clients go before it.
-class PvrPatience
+// Asked by whoever would wait for a mount point or a volume. pvrOk: he waits; pvrNoMountPoint: not for this;
+// pvrCancelled.
+[[nodiscard]] PvrRc pvrMayWait(const Media& what);
+void pvrSetMayWait(PvrRc (*ask)(const Media& what)); // before the start, by who talks to clients
+
+// As long as one lives, the drives that the calling thread gives back stay with it: who works in many transactions does
+// not change tapes with others after each. They go when it waits for something, when somebody more important needs
+// them, and after some minutes without use when anybody does.
+class PvrKeep
 {
 public:
-    PvrPatience();
-    ~PvrPatience();
-    PvrPatience(const PvrPatience&) = delete;
-    PvrPatience& operator=(const PvrPatience&) = delete;
+    PvrKeep();
+    ~PvrKeep();
+    PvrKeep(const PvrKeep&) = delete;
+    PvrKeep& operator=(const PvrKeep&) = delete;
+    static void giveUp(); // what the calling thread has kept
+
+private:
+    const PvrKeep* const before;
 };
-// Whoever waits asks this now and then, without a mutex: nobody wants the calling thread's work any more.
-bool pvrIsUnwanted();
+bool pvrIsKept(const DevClass& devClass, const std::string& volume); // the volume stays in its drive
 
 class PvrMountPoint // the right to have one volume of a class open
 {
@@ -82,21 +107,26 @@ public:
     PvrMountPoint(PvrMountPoint&& other) noexcept : mount(std::exchange(other.mount, nullptr)) {}
     PvrMountPoint& operator=(PvrMountPoint&& other) noexcept;
 
-    // Clients are served first, else in the order in which they come; a process that holds a mount point is cancelled
-    // for a client who waits. Who holds one already must not wait for another: two could do so for each other.
-    // pvrNoMountPoint, pvrCancelled.
-    [[nodiscard]] PvrRc acquire(const DevClassPointer& devClass, bool waits);
+    // Who has to wait lays down what he has open meanwhile (see device/pvropen.h). pvrNoMountPoint: none is free, or
+    // there never is one; pvrCancelled. `volume`, `pool`: what it is for, if that is known.
+    [[nodiscard]] PvrRc acquire(const DevClassPointer& devClass, PvrRank rank, bool waits,
+                                const std::string& volume = {}, const std::string& pool = {});
     void release();
     explicit operator bool() const { return mount != nullptr; }
     const DevClass& devClass() const { return *mount->devClass; }
     const DevClassPointer& devClassPointer() const { return mount->devClass; }
+    PvrRank rank() const { return mount->rank; }
     void tellVolume(const std::string& volume, PvrMode mode); // for the displays
+    void lend(std::function<bool()> endUser);                 // to somebody elsewhere, whom this ends
 
     // For volumes that are used together: all of them at once, and none while it waits.
-    [[nodiscard]] static PvrRc acquireAll(const std::vector<DevClassPointer>& classes, bool waits,
-                                          std::vector<PvrMountPoint>& mountPoints);
+    // `wait`: where it stands that somebody waits, and for whom.
+    [[nodiscard]] static PvrRc acquireAll(const std::vector<DevClassPointer>& classes, PvrRank rank, bool waits,
+                                          std::vector<PvrMountPoint>& mountPoints, MediaNote* wait = nullptr);
 
 private:
+    bool takeKept(const DevClass& devClass, PvrRank rank, const std::string& volume);
+
     PvrMount* mount = nullptr;
 };
 
@@ -110,9 +140,11 @@ struct PvrRequest {
     std::string device{};       // by which its drive is reached; empty: the class has no library
     MmsDrive* drive = nullptr;  // that drive, as long as the volume is open
     std::string use = "BFS";    // what it is for, as the names of new ones end; empty: not known
+    std::string pool{};         // for the displays
     std::string attributes{};   // that are kept with it, if somebody keeps them
     int keptDays = 0;           // nobody may delete before that what is written now
     bool mustBeBlank = false;   // to be written: pvrNoVolume for a medium that holds anything but its label
+    bool staysOpen = false;     // also while its user waits: threads read ahead from it
 };
 
 class PvrVolume // one that is open, at its beginning at first; used by one thread at a time
@@ -145,10 +177,13 @@ public:
     virtual bool keepsParts() const { return false; }
     [[nodiscard]] virtual PvrRc endPart(std::string&) { return pvrOk; }
 
+    virtual void leaveToOthers() {} // the calling thread goes on without it
+
     std::string name{};                // from pvrOpen
     PvrMountPoint mountPoint;          // the same
     std::shared_ptr<MmsDrive> drive{}; // the same; null: the class has no library
 };
+bool pvrUsesLibrary(const DevClass& devClass);
 // After a message when it fails.
 [[nodiscard]] PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);
 
@@ -208,7 +243,8 @@ extern const PvrTypeRow pvrFileType, pvrRemovableFileType, pvrServerType;
 [[nodiscard]] PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t seed, const char* ending,
                                     std::string& name);
 // Brings a volume of a class with a library into a drive; after a message when it fails.
-[[nodiscard]] PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive);
+[[nodiscard]] PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive,
+                             const std::string& pool = {});
 
 // How many objects the other server must have of a SERVER volume that is written up to here.
 std::uint64_t pvrServerObjects(std::string_view position);

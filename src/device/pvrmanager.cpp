@@ -201,6 +201,13 @@ bool pvrTakeBackDrive(const std::string& library, DeviceType type)
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
+static bool endUser(const std::string& client, const LibShareClass& of, std::uint32_t token)
+{
+    ServerSession session;
+    return !smServOpenSession({.server = client, .mode = OpenMode::librarySharing}, session) &&
+           !smPreemptMP(*session, of, token);
+}
+
 int pvrMgrAcquireMountPoint(const std::string& client, const LibShareClass& of, const LibShareWanted& wanted,
                             std::vector<LibShareToken>& tokens)
 {
@@ -211,13 +218,13 @@ int pvrMgrAcquireMountPoint(const std::string& client, const LibShareClass& of, 
     if (!devClass) return pvrMgrNoDrives;
     const std::vector<DevClassPointer> classes(wanted.inputs + wanted.outputs, devClass);
     std::vector<PvrMountPoint> acquired;
-    std::optional<PvrPatience> patience; // the processes of others do not end those of this server
-    if (!wanted.priority) patience.emplace();
-    const PvrRc rc = PvrMountPoint::acquireAll(classes, wanted.waits, acquired);
+    const PvrRank rank = wanted.priority ? static_cast<PvrRank>(wanted.priority) : PvrRank::process;
+    const PvrRc rc = PvrMountPoint::acquireAll(classes, rank, wanted.waits, acquired);
     if (rc) return rc == pvrCancelled ? pvrMgrCancelled : rc == pvrNoMountPoint ? pvrMgrNoDrives : pvrMgrRefused;
     const Locked lock(mutex);
     for (PvrMountPoint& mountPoint : acquired) {
         const LentPointer one = add(client, devClass);
+        mountPoint.lend([client, of, token = one->token.number] { return endUser(client, of, token); });
         one->mountPoint = std::move(mountPoint);
         tokens.push_back(one->token);
     }
@@ -454,7 +461,7 @@ int pvrMountSharedLibVol(const std::string& client, const std::string& owner, co
     const DevClassPointer devClass = chooseClass(wanted);
     if (!devClass) outMountMsgf(PVR_SHARED_DEVCLASS_MISSING, wanted.library);
     PvrMountPoint mountPoint;
-    if (!devClass || mountPoint.acquire(devClass, true)) return pvrMgrFailed;
+    if (!devClass || mountPoint.acquire(devClass, PvrRank::store, true)) return pvrMgrFailed;
     Claim one = [&] {
         const Locked lock(mutex);
         const LentPointer added = add(client, devClass);

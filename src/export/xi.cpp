@@ -60,19 +60,6 @@ constexpr Counted counted[] = {
 };
 } // namespace
 
-// Of its volumes: what it has, or waits for.
-static std::string mediaOf(ProcessNumber process)
-{
-    std::string text;
-    for (const PvrWaiter& waiter : pvrListWaiters())
-        if (waiter.user.process == process) text += "\n" + outGetMsgText(SMHD_MP_WAIT) + " " + waiter.className;
-    for (const PvrMount& mount : pvrListMounts())
-        if (mount.user.process == process && !mount.volume.empty())
-            text += "\n" + outGetMsgText(mount.mode == PvrMode::read ? SMHD_CUR_VOL_IN : SMHD_CUR_VOL_OUT) + " " +
-                    mount.volume;
-    return text;
-}
-
 std::string XiParms::text()
 {
     std::string text = isRestartable && !isImport ? outGetMsgText(XI_STATUS_IDENTIFIER, identifier) + " " : "";
@@ -82,7 +69,7 @@ std::string XiParms::text()
     for (const Counted& one : counted)
         if (const auto count = static_cast<int>(counts[one.what])) text += outGetMsgText(one.now, count);
     if (bytes) text += outGetMsgText(RESP_BYTES_MOVED, bytes.load()) + " ";
-    return text + outGetMsgText(RESP_COUNT_ERRORS, static_cast<int>(counts[xiErrors])) + mediaOf(process);
+    return text + outGetMsgText(RESP_COUNT_ERRORS, static_cast<int>(counts[xiErrors]));
 }
 
 // ---- In the end ----------------------------------------------------------------------------------------------------

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "kernel/admavail.h"
+#include "kernel/media.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/export.h"
@@ -141,6 +142,7 @@ public:
     }
     ~ProcessRun()
     {
+        mediaForget({.process = process->number});
         tellEnd(*process, success);
         TrSetThreadProcess({});
         pkSetThreadProcess(before);
@@ -212,7 +214,9 @@ bool procNextInfo(ProcessNumber from, procInfo& info)
     const ProcessPointer process = table.findFrom(from);
     if (!process) return false;
     procStatus& status = *process->status;
-    info = {process->number,     process->name,       status.text(),       process->started,
+    std::string text = status.text(), media = mediaText({.process = process->number});
+    if (!text.empty() && !media.empty()) text += "\n";
+    info = {process->number,     process->name,       text + media,        process->started,
             status.items.load(), status.bytes.load(), status.isCancelled()};
     return true;
 }

@@ -31,7 +31,7 @@ PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrV
         devClass = std::make_shared<const DevClass>(std::move(file));
     }
     PvrMountPoint mountPoint;
-    if (const PvrRc rc = mountPoint.acquire(devClass, true)) return rc;
+    if (const PvrRc rc = mountPoint.acquire(devClass, pvrRankOf(mode), true, row.name)) return rc;
     PvrRequest request{row.name, row.id, mode, row.capacity};
     request.attributes = row.attributes;
     if (row.isNewScratch)

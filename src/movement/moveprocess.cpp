@@ -6,6 +6,7 @@
 #include "bitfile/bfdelvol.h"
 #include "bitfile/bfquery.h"
 #include "command/admnode.h"
+#include "device/pvr.h"
 #include "inventory/imfs.h"
 #include "inventory/imresolve.h"
 #include "inventory/imrestore.h"
@@ -266,14 +267,16 @@ public:
     ~WorkTime()
     {
         to.workedNs += clockMonotonicNs() - beganNs;
-        to.waitedNs += asWaitedNs() - waitedBeforeNs;
+        to.waitedNs += waitedNs() - waitedBeforeNs;
     }
     WorkTime(const WorkTime&) = delete;
     WorkTime& operator=(const WorkTime&) = delete;
 
 private:
+    static std::uint64_t waitedNs() { return mediaWaitedMs(pkGetThreadContext()) * 1'000'000; }
+
     TransferWork& to;
-    const std::uint64_t beganNs = clockMonotonicNs(), waitedBeforeNs = asWaitedNs();
+    const std::uint64_t beganNs = clockMonotonicNs(), waitedBeforeNs = waitedNs();
 };
 } // namespace
 
@@ -312,6 +315,7 @@ bool MoveProcess::moveTogether(MoveBatch& batch, std::vector<TransferWork>& sour
 BfRc MoveProcess::moveAll()
 {
     const WorkTime time(done);
+    const PvrKeep keep;
     refusal = bfOk;
     if (std::exchange(plannedVolume, 0)) planned.clear();
     for (;;) {

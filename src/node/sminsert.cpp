@@ -14,7 +14,6 @@
 #include "output/outmsg.h"
 #include "session/data/smcryptkey.h"
 #include "session/signon/smkind.h"
-#include "session/smmedia.h"
 #include "storage/ss.h"
 
 namespace
@@ -150,7 +149,7 @@ static int storeData(NodeSession& node, const NewObject& insert)
     const std::uint32_t fs = insert.object.fs, group = fs < imObjectSetFs ? bfGroupOf(insert.copy, fs) : 0;
     BfNewObject object{insert.id, insert.size, node.sess.nodeId, group, insert.pool, node.signOn.node.aggregates};
     if (insert.copy == ImCopy::backup) object.activePools = node.policy->activePools;
-    smSetWaitsForMounts(node.sess, insert.waitsForMounts);
+    node.sess.waitsForMounts = insert.waitsForMounts;
     return CreateBitfile(node, object, insert.header);
 }
 

@@ -4,6 +4,7 @@
 
 #include "command/admres.h"
 #include "db/tmwaits.h"
+#include "device/pvr.h"
 #include "messages/output.h"
 #include "messages/session.h"
 #include "node/node.h"
@@ -391,6 +392,7 @@ void SmNodeSession(SESSDESC& sess, SignOn& signOn)
         SmAbortSession(sess, refused);
         return;
     }
+    const PvrKeep keep;
     NodeSession node(sess, signOn);
     for (Verb verb = SmRecvVerb(sess); verb && serve(node, verb) >= 0;) {
         if (!sess.agentName.empty()) admResUpdateSess(sess.sessNum);

@@ -10,7 +10,6 @@
 #include "session/data/smcryptkey.h"
 #include "session/data/smdata.h"
 #include "session/signon/smkind.h"
-#include "session/smmedia.h"
 
 // ---- One object ----------------------------------------------------------------------------------------------------
 
@@ -62,7 +61,7 @@ int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
     const std::uint32_t confirmAt = node.sess.funcMap.has(canDecline) && !smRestoreOf(node.sess).isRunning ? 65528 : 0;
     SmBeginDataSend(node.sess, {object.isPartial ? 0 : static_cast<std::int16_t>(headerSize), object.sendsHeader,
                                 object.isPartial, confirmAt});
-    smSetWaitsForMounts(node.sess, object.waitsForMounts);
+    node.sess.waitsForMounts = object.waitsForMounts;
     int sent = sendDataOk;
     BfSink sink{[&](std::span<const std::byte> piece) { return sent = SmSendData(node.sess, piece); },
                 [&](std::uint64_t size) { return SmSetRetrieveLength(node.sess, size); }};

@@ -5,12 +5,12 @@
 #include "admin/events/actsummary.h" // the summary is kept with the activity log
 #include "command/admnode.h"
 #include "command/admsettings.h"
+#include "kernel/media.h"
 #include "kernel/options.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "session/smaccounting.h"
 #include "session/smaffinity.h"
-#include "session/smmedia.h"
 
 // ---- Kinds of work -------------------------------------------------------------------------------------------------
 
@@ -131,7 +131,7 @@ static bool writeSpaceWork(const SESSDESC& sess, const SessionTotals& totals, co
     row.examined = row.affected = objects;
     row.idleSeconds = seconds(sess.idleWaitMs);
     row.commWaitSeconds = seconds(sess.commWaitMs);
-    row.mediaWaitSeconds = seconds(smGetMediaWaits(sess).waitedMs(clockMonotonicNs()));
+    row.mediaWaitSeconds = seconds(mediaWaitedMs({.session = sess.sessNum}));
     row.processes = 1;
     admInsertActivitySummary(std::move(row));
     return true;

@@ -1,5 +1,6 @@
 // The loop of these sessions, and the requests for libraries and their volumes.
 #include "server/smlibrary.h"
+#include "db/tmwaits.h"
 
 #include <map>
 
@@ -231,7 +232,7 @@ static bool DoCheckoutVolume(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::CheckoutVolumeVerb;
     const std::string name(verb[library]);
-    MmsCheckout request{{.library = name, .isUnwanted = pvrIsUnwanted}, std::string(verb[volume])};
+    MmsCheckout request{{.library = name, .isUnwanted = tmIsUnwanted}, std::string(verb[volume])};
     request.checksLabel = verb[option1] != 0;
     request.forces = verb[option2] != 0;
     request.removes = verb[option3] != 0;

@@ -8,7 +8,6 @@
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
 #include "server/smagent.h"
-#include "session/smmedia.h"
 #include "session/verbs/verbs.h"
 #include "storage/sequential/aslfstore.h"
 
@@ -87,7 +86,7 @@ private:
 
 bool Agent::lendVolume(const Verb& question, AsAgentStore& store)
 {
-    const bool waits = question[wait] && smGetMediaWaits(sess).waitsForMounts;
+    const bool waits = question[wait] && sess.waitsForMounts;
     AgentVolume volume;
     const SsRc rc = canWrite() ? store.lend(waits, volume) : ssUnavailable;
     VerbBuilder answer = agentMediaVerb(AgentMedia::useVolume, rc);

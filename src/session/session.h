@@ -81,8 +81,7 @@ struct ClientReports {
     ObjectReport archive, retrieve, backup, restore, migrate, recall;
 };
 
-struct smTransport;  // how far the stream of verbs has come
-struct smMediaWaits; // what the session waits for
+struct smTransport; // how far the stream of verbs has come
 
 struct SESSDESC {
     explicit SESSDESC(std::uint32_t sessNum);
@@ -151,7 +150,8 @@ struct SESSDESC {
     std::atomic<bool> isSignedOn{false};   // before that, nobody knows who the peer really is
     std::atomic<bool> preemptInFlight{false};
     std::atomic<TermReason> reasonToEndNext{TermReason::none}; // came while it was preempted
-    std::atomic<bool> isPooled{false}; // no thread runs it: it is used now and then, and ended by whoever keeps it
+    std::atomic<bool> waitsForMounts{true}; // false: its client wants to be told when no mount point is free
+    std::atomic<bool> isPooled{false};      // no thread runs it: it is used now and then, and ended by whoever keeps it
     std::atomic<CrcMode> crcMode{CrcMode::undecided};
     std::atomic<std::uint32_t> lastVerb{0};
     std::atomic<bool> lastVerbReceived{true};
@@ -165,7 +165,6 @@ struct SESSDESC {
     bool isCounted = false; // among the client sessions; guarded by the table's mutex
 
     ObjectCounts backup, archive, spaceManaged; // the session's thread writes, with the mutex held
-    std::shared_ptr<smMediaWaits> mediaWaits;
 };
 using Session = std::shared_ptr<SESSDESC>;
 

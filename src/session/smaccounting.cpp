@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "kernel/media.h"
 #include "kernel/paths.h"
 #include "kernel/product.h"
 #include "messages/drm.h"
@@ -12,7 +13,6 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/file.h"
-#include "session/smmedia.h"
 
 // ---- The line ------------------------------------------------------------------------------------------------------
 
@@ -68,7 +68,7 @@ static std::string lineOf(const SESSDESC& sess, std::string_view node)
     line.addTime((nowNs - sess.startNs) / 1'000'000);
     line.addTime(sess.idleWaitMs);
     line.addTime(sess.commWaitMs);
-    line.addTime(smGetMediaWaits(sess).waitedMs(nowNs));
+    line.addTime(mediaWaitedMs({.session = sess.sessNum}));
     line.add(static_cast<unsigned>(sess.kind));
     line.addObjects(sess.spaceManaged);
     line.add(product.release);

@@ -8,12 +8,12 @@
 #include <utility>
 
 #include "command/admadmin.h"
+#include "kernel/media.h"
 #include "kernel/strings.h"
 #include "output/format.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
-#include "session/smmedia.h"
 
 namespace
 {
@@ -189,7 +189,7 @@ static SessionTotals totalsOf(const SESSDESC& sess)
     if (!movedData) return totals;
     totals.idleWaitMs = sess.idleWaitMs;
     totals.commWaitMs = sess.commWaitMs;
-    totals.mediaWaitMs = smGetMediaWaits(sess).waitedMs(clockMonotonicNs());
+    totals.mediaWaitMs = mediaWaitedMs({.session = sess.sessNum});
     return totals;
 }
 

@@ -9,6 +9,7 @@
 #include "command/admres.h"
 #include "command/admsettings.h"
 #include "db/tmwaits.h"
+#include "kernel/media.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/schedule.h"
@@ -158,11 +159,15 @@ static std::shared_ptr<void> watchLockWait(const TmLockWaiter& waiter)
                                                          .abort = [txn = waiter.txn] { tmLockAbort(txn); }});
 }
 
+// Whoever waits for media neither sends nor receives, and would not notice that his client is gone.
 static bool isSessionOver()
 {
     const std::uint32_t number = pkGetThreadContext().session;
     const Session sess = number ? smFindSession(number) : nullptr;
-    return sess && smHasEnded(*sess);
+    if (!sess) return false;
+    if (!smHasEnded(*sess) && mediaIsAwaited({.session = number}) && !sess->connection->hasPeer())
+        SmAbortSession(*sess, TermReason::severed);
+    return smHasEnded(*sess);
 }
 
 static const bool isWatching = (tmSetUsers({watchLockWait, isSessionOver, smMonitorSoon}), true);

@@ -345,3 +345,17 @@ int smGetIdleVol(SmServSess& client, const std::string& volume)
         .set(vb::GetIdleVolumeVerb::volume, cut(volume, longestVolume));
     return exchangeForMore(client, request, done(VB_GetIdleVolumeRespVerb, vb::GetIdleVolumeRespVerb::version));
 }
+
+int smPreemptMP(SmServSess& client, const LibShareClass& of, std::uint32_t token)
+{
+    using namespace vb::PreemptMPVerb;
+    VerbBuilder request(VB_PreemptMPVerb);
+    request.set(version, verbVersion)
+        .set(devClass, of.name)
+        .set(library, of.library)
+        .set(devType, of.deviceType)
+        .set(format, of.format)
+        .set(classFlag, of.isWorm)
+        .set(mpToken, token);
+    return exchange(client, request);
+}

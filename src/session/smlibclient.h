@@ -87,3 +87,4 @@ struct LibShareClose {
 // ---- From a manager to its client ----------------------------------------------------------------------------------
 
 [[nodiscard]] int smGetIdleVol(SmServSess& client, const std::string& volume);
+[[nodiscard]] int smPreemptMP(SmServSess& client, const LibShareClass& of, std::uint32_t token);

@@ -17,7 +17,6 @@
 #include "session/smaffinity.h"
 #include "session/smcancel.h"
 #include "session/smconsole.h"
-#include "session/smmedia.h"
 #include "session/smmounts.h"
 #include "session/smquery.h"
 #include "session/smstranger.h"
@@ -86,12 +85,12 @@ static bool isWaitingForPeer(const SESSDESC& sess)
     return state == SessState::idleWait || state == SessState::sendWait || state == SessState::recvWait;
 }
 
-static bool isTooSlow(const SESSDESC& sess, std::uint64_t nowNs)
+static bool isTooSlow(const SESSDESC& sess)
 {
     const std::int64_t leastSeconds = options.throughputTimeThresholdMinutes * 60;
     const std::int64_t leastRate = options.throughputDataThresholdKBPerSecond;
     if (leastSeconds == 0 || leastRate == 0 || !isWaitingForPeer(sess)) return false;
-    const SessionLoad load = smGetLoad(sess, nowNs);
+    const SessionLoad load = smGetLoad(sess);
     return load.seconds >= leastSeconds && load.kilobytesPerSecond <= leastRate &&
            smGetWho(sess).clientType == ClientType::node;
 }
@@ -102,7 +101,7 @@ static void check(SESSDESC& sess, std::uint64_t nowNs)
 {
     TermReason reason = overdue(sess, nowNs);
     if (isOldBrowser(sess, nowNs)) reason = TermReason::idleTimeout;
-    if (reason == TermReason::none && isTooSlow(sess, nowNs)) reason = TermReason::throughput;
+    if (reason == TermReason::none && isTooSlow(sess)) reason = TermReason::throughput;
     if (reason == TermReason::none && isLostConsole(sess)) reason = TermReason::severed;
     if (reason == TermReason::none || mayWaitLonger(sess)) return;
     TRACE(SESSION, "session %u waits too long or is too slow: %d", sess.sessNum, static_cast<int>(reason));

@@ -26,16 +26,16 @@ static Message<> mediaHeading(MediaState state)
 static Cell mediaLines(const SessionView& view)
 {
     std::vector<Cell> lines;
-    MediaState shown = MediaState::none;
-    for (const MediaWait& entry : view.media.pools) {
+    MediaState shown{};
+    for (const Media& entry : view.media) {
         if (entry.state != shown) lines.emplace_back(mediaHeading(entry.state));
         shown = entry.state;
         for (const std::string& name : smMediaNames(entry, "SCRATCH VOLUME")) {
-            if (name.empty()) continue;
-            const std::string pool = entry.poolName.empty() ? "" : entry.poolName + ",";
+            const std::string pool = entry.pool.empty() ? "" : entry.pool + ",";
             const std::string seconds = std::to_string(smSecondsSince(entry.sinceNs, view.nowNs));
             lines.emplace_back(pool + name + ",(" + seconds + " " + outGetMsgText(SMRESP_SEC) + ")");
         }
+        if (const std::string holders = mediaHoldersText(entry); !holders.empty()) lines.emplace_back(holders);
     }
     return Cell::list(std::move(lines));
 }
@@ -189,12 +189,12 @@ static AdmRc readOperands(const admCmdDesc& cmd, Wanted& wanted)
     return RC_SYNTAX;
 }
 
-static bool fits(const SESSDESC& sess, const Wanted& wanted, std::uint64_t nowNs)
+static bool fits(const SESSDESC& sess, const Wanted& wanted)
 {
     if (wanted.number && sess.sessNum != wanted.number) return false;
     const bool hasLimit = wanted.leastSeconds || wanted.mostKilobytes;
     if (!hasLimit || smGetWho(sess).clientType != ClientType::node) return true;
-    const SessionLoad load = smGetLoad(sess, nowNs);
+    const SessionLoad load = smGetLoad(sess);
     return load.seconds > 0 && load.seconds >= wanted.leastSeconds.value_or(0) &&
            load.kilobytesPerSecond <= wanted.mostKilobytes.value_or(load.kilobytesPerSecond);
 }
@@ -206,7 +206,7 @@ AdmRc smQuerySession(admCmdDesc& cmd)
     const std::uint64_t nowNs = clockMonotonicNs();
     std::vector<SessionView> sessions;
     for (const Session& sess : smSessions())
-        if (fits(*sess, wanted, nowNs)) sessions.push_back(smGetView(*sess, nowNs));
+        if (fits(*sess, wanted)) sessions.push_back(smGetView(*sess, nowNs));
     if (sessions.empty()) {
         outTextf(cmd.out, ADM_NO_MATCH, cmd.name);
         return RC_NOTFOUND;

@@ -5,6 +5,7 @@
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/crypt.h"
+#include "kernel/media.h"
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
@@ -154,6 +155,7 @@ void EndSession(SESSDESC& sess)
     TRACE(SESSION, "session %u ends", sess.sessNum);
     if (!smHasEnded(sess)) (void)SmFlushVerb(sess);
     for (void (*const routine)(SESSDESC&) : endRoutines()) routine(sess);
+    mediaForget({.session = sess.sessNum});
 
     const Locked locked(SMV->mutex);
     if (std::exchange(sess.isCounted, false)) SMV->clientSessCount--;

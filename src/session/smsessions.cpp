@@ -10,12 +10,12 @@ static std::optional<std::string> mediaColumn(const SessionView& view, MediaStat
     constexpr std::size_t room = 1024;
     const std::string noPool = state == MediaState::outputAccessWait ? "Unknown" : " ";
     std::string text;
-    for (const MediaWait& entry : view.media.pools) {
+    for (const Media& entry : view.media) {
         if (entry.state != state) continue;
         for (const std::string& name : smMediaNames(entry, "SCRATCH")) {
-            const std::string item = (entry.poolName.empty() ? noPool : entry.poolName) + "," + name + "," +
+            const std::string item = (entry.pool.empty() ? noPool : entry.pool) + "," + name + "," +
                                      std::to_string(smSecondsSince(entry.sinceNs, view.nowNs));
-            if (name.empty() || text.size() + 1 + item.size() >= room) continue;
+            if (text.size() + 1 + item.size() >= room) continue;
             text += (text.empty() ? "" : ":") + item;
         }
     }

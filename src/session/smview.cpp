@@ -2,6 +2,8 @@
 // thread that holds it already.
 #include "session/smview.h"
 
+#include <algorithm>
+
 #include "messages/output.h"
 #include "messages/session.h"
 
@@ -53,11 +55,11 @@ std::uint64_t smSecondsSince(std::uint64_t thenNs, std::uint64_t nowNs)
     return nowNs < thenNs ? 0 : (nowNs - thenNs) / second;
 }
 
-SessionLoad smGetLoad(const SESSDESC& sess, std::uint64_t nowNs)
+SessionLoad smGetLoad(const SESSDESC& sess)
 {
     const std::int64_t begin = sess.firstDataTime;
     if (begin == 0) return {};
-    const auto mediaSeconds = static_cast<std::int64_t>(smGetMediaWaits(sess).waitedMs(nowNs) / 1000);
+    const auto mediaSeconds = static_cast<std::int64_t>(mediaWaitedMs({.session = sess.sessNum}) / 1000);
     const std::int64_t seconds = DateToTime(LocalDate()) - begin - mediaSeconds;
     if (seconds <= 0) return {};
     const auto kilobytes = static_cast<std::int64_t>((sess.bytesSent + sess.bytesReceived) / 1024);
@@ -81,27 +83,19 @@ SessionView smGetView(const SESSDESC& sess, std::uint64_t nowNs)
     view.firstDataTime = sess.firstDataTime;
     view.lastVerb = sess.lastVerb;
     view.lastVerbReceived = sess.lastVerbReceived;
-    view.media = smGetMediaWaits(sess);
+    view.media = mediaOf({.session = sess.sessNum});
     view.nowNs = nowNs;
-    if (view.media.isWaiting()) {
+    for (const Media& entry : view.media) {
+        if (!entry.isWait()) continue;
         view.state = {RESP_MEDIAWAIT, 7};
-        view.waitSeconds = smSecondsSince(view.media.waitStartNs, nowNs);
+        view.waitSeconds = std::max(view.waitSeconds, smSecondsSince(entry.sinceNs, nowNs));
     }
     return view;
 }
 
-std::vector<std::string> smMediaNames(const MediaWait& entry, const char* scratch)
+std::vector<std::string> smMediaNames(const Media& entry, const char* scratch)
 {
-    switch (entry.state) {
-    case MediaState::mountPointWait:
-        return {entry.input, entry.output};
-    case MediaState::inputMountWait:
-    case MediaState::inputAccessWait:
-    case MediaState::inputInUse:
-        return {entry.input};
-    case MediaState::outputMountWait:
-        return {entry.output.empty() ? scratch : entry.output};
-    default:
-        return {entry.output};
-    }
+    std::vector<std::string> names{entry.name.empty() ? scratch : entry.name};
+    if (!entry.other.empty()) names.push_back(entry.other);
+    return names;
 }

@@ -1,9 +1,9 @@
 // What a session is and how it goes, copied for those who look at it from other threads.
 #pragma once
 
+#include "kernel/media.h"
 #include "output/message.h"
 #include "session/session.h"
-#include "session/smmedia.h"
 
 struct SessionWho {
     SessionKind kind{};
@@ -23,7 +23,7 @@ struct SessionLoad {          // since its first data, without the time in which
     std::int64_t seconds = 0; // 0: it has not moved data yet
     std::int64_t kilobytesPerSecond = 0;
 };
-SessionLoad smGetLoad(const SESSDESC& sess, std::uint64_t nowNs); // clockMonotonicNs
+SessionLoad smGetLoad(const SESSDESC& sess);
 
 struct StateWord { // for people, and for programs that read the answer
     Message<> text;
@@ -41,11 +41,11 @@ struct SessionView {
     std::int64_t firstDataTime = 0; // 0: none yet
     std::uint32_t lastVerb = 0;
     bool lastVerbReceived = true;
-    smMediaWaits media;
+    std::vector<Media> media;
     std::uint64_t nowNs = 0; // the moment of the copy
 };
 SessionView smGetView(const SESSDESC& sess, std::uint64_t nowNs);
 
 std::uint64_t smSecondsSince(std::uint64_t thenNs, std::uint64_t nowNs); // 0 when that is still to come
-// What an entry is about: device classes while it waits for mount points, else one volume. Some can be empty.
-std::vector<std::string> smMediaNames(const MediaWait& entry, const char* scratch);
+// What an entry is about: device classes while it waits for mount points, else a volume.
+std::vector<std::string> smMediaNames(const Media& entry, const char* scratch);

@@ -252,11 +252,9 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
     EXPECT_EQ(fetch(ann, objectIdOf(ann, "/direct")), large);
     EXPECT_EQ(fetch(direct, objectIdOf(direct, "/last")), small);
 
-    // While the server is writing to the tape, it reads there for all.
+    // Who reads from a tape does not wait for a client that stores there.
     ASSERT_TRUE(direct.send(VB_BeginTxn) && store(direct, "/open", large));
     EXPECT_TRUE(untilTrue([] { return !pvrListMounts().empty() && !pvrListMounts().front().volume.empty(); }));
-    for (const char* const name : {"/last", "/direct"})
-        EXPECT_EQ(fetch(ann, objectIdOf(ann, name)), name[1] == 'l' ? small : large);
-    EXPECT_EQ(direct.endTxn(), nodeOk);
-    EXPECT_EQ(fetch(ann, objectIdOf(ann, "/open")), large);
+    EXPECT_EQ(fetch(ann, objectIdOf(ann, "/last")), small);
+    EXPECT_NE(direct.endTxn(), nodeOk);
 }

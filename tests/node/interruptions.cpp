@@ -1,8 +1,8 @@
 // Clients that vanish, that break the protocol, or that a person cancels, wherever they are. Nothing of them stays
 // behind: the next session stores and reads as if they had never been there.
 #include "db/tm.h"
+#include "kernel/media.h"
 #include "node/nodefixture.h"
-#include "session/smmedia.h"
 #include "session/smmounts.h"
 
 class Interruptions : public NodeRequests
@@ -12,7 +12,7 @@ public:
     Interruptions()
     {
         command("define devclass files devtype=file mountlimit=1 directory=" + server.folder.path());
-        command("define stgpool filepool files maxscratch=1");
+        command("define stgpool filepool files maxscratch=2");
         command("update copygroup standard standard standard destination=filepool");
         command("activate policyset standard standard");
         command("grant proxynode target=ann agent=bob");
@@ -128,7 +128,7 @@ public:
         client.send(VB_BeginTxn);
         client.send(newBackup("/part", kept.size()));
         client.sendObject(kept);
-        EXPECT_TRUE(untilTrue([&] { return SmInMediaWait(*sess); }));
+        EXPECT_TRUE(untilTrue([&] { return mediaIsAwaited({.session = sess->sessNum}); }));
     }
 
     void expectNothingLeft()

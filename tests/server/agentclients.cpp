@@ -117,7 +117,7 @@ public:
         PvrMountPoint mountPoint;
         std::unique_ptr<PvrVolume> file;
         const PvrMode mode = volume.isEmpty ? PvrMode::writeEmpty : PvrMode::write;
-        EXPECT_EQ(mountPoint.acquire(devClass, false), pvrOk);
+        EXPECT_EQ(mountPoint.acquire(devClass, PvrRank::store, false), pvrOk);
         EXPECT_EQ(pvrOpen(std::move(mountPoint), {volume.name, volume.id, mode, volume.capacity}, file), pvrOk);
         if (!volume.position.empty()) {
             EXPECT_EQ(file->seek(volume.position), pvrOk);

@@ -1,77 +1,42 @@
 // What is counted for sessions: their waits for media, their mount points, and what those of one run did together.
+#include "kernel/media.h"
 #include "kernel/pkthread.h"
 #include "platform/clock.h"
 #include "session/smaffinity.h"
-#include "session/smmedia.h"
 #include "session/smmounts.h"
 
 // ---- Media ---------------------------------------------------------------------------------------------------------
 
-struct MediaStep {
-    std::uint64_t atSecond;
-    MediaEvent event;
-    MediaRecord record;
-    const char* entries; // afterwards: pool and state of each
-    std::uint64_t waitedSeconds;
-    bool isWaiting;
-};
-
-TEST(Media, WaitsCountOnceAndWorkDoesNot)
+// A wait in a process is none of the session that has begun it.
+TEST(Media, WaitsAtTheSameTimeCountOnceAndWorkDoesNot)
 {
-    using enum MediaEvent;
-    const MediaRecord both{.pool = 2, .forInput = true, .forOutput = true}, output{.pool = 2, .forOutput = true};
-    const MediaRecord first{.pool = 1, .volume = "A"}, second{.pool = 2, .volume = "B"};
-    const std::vector<MediaStep> courses[] = {
-        {{10, beginMountPointWait, both, "2:1 ", 0, true}, {15, endMountPointWait, both, "", 5, false}},
-        {
-            // a volume in use is no wait, however long
-            {10, beginMountPointWait, output, "2:1 ", 0, true},
-            {14, useOutput, second, "2:7 ", 4, false},
-            {15, endMountPointWait, output, "2:7 ", 4, false},
-            {3600, beginOutputMount, second, "2:3 ", 4, true},
-            {3602, useOutput, second, "2:7 ", 6, false},
-            {3603, endOutputMount, second, "", 6, false},
-        },
-        {
-            // two waits at a time are one
-            {10, beginInputMount, first, "1:2 ", 0, true},
-            {12, beginInputAccess, second, "1:2 2:4 ", 2, true},
-            {15, endInputMount, first, "2:4 ", 5, true},
-            {20, endInputAccess, second, "", 10, false},
-            {99, releaseInput, second, "", 10, false},
-        },
-        {
-            {10, useInput, first, "1:6 ", 0, false},
-            {11, beginOutputAccess, second, "2:5 1:6 ", 0, true},
-            {13, releaseOutput, second, "1:6 ", 2, false},
-            {14, releaseInput, first, "", 2, false},
-        },
+    static constexpr ThreadContext session{.session = 77}, process{.session = 77, .process = 3};
+    const auto untilWaitedMore = [](std::uint64_t than) {
+        while (mediaWaitedMs(session) <= than) pkDelayThread(1);
     };
-    constexpr std::uint64_t second1 = 1'000'000'000;
-    for (const std::vector<MediaStep>& course : courses) {
-        smMediaWaits waits;
-        for (const MediaStep& step : course) {
-            SCOPED_TRACE(step.atSecond);
-            EXPECT_EQ(waits.note(step.event, step.record, step.atSecond * second1), nullptr);
-            std::string entries;
-            for (const MediaWait& entry : waits.pools)
-                entries += std::to_string(entry.pool) + ":" + std::to_string(static_cast<int>(entry.state)) + " ";
-            EXPECT_EQ(entries, step.entries);
-            EXPECT_EQ(waits.waitedMs(step.atSecond * second1), step.waitedSeconds * 1000);
-            EXPECT_EQ(waits.isWaiting(), step.isWaiting);
+    pkSetThreadSession(session.session);
+    {
+        const MediaNote use({MediaState::outputInUse, "POOL", "VOL1"});
+        EXPECT_FALSE(mediaIsAwaited(session));
+        MediaNote first({MediaState::outputAccessWait, "POOL", "VOL2"});
+        const std::uint64_t beganNs = clockMonotonicNs();
+        {
+            const MediaNote second({MediaState::mountPointWait, "POOL", "CLASS", "OTHERS"});
+            untilWaitedMore(20);
+            EXPECT_LE(mediaWaitedMs(session), (clockMonotonicNs() - beganNs) / 1'000'000 + 1);
         }
+        EXPECT_TRUE(mediaIsAwaited(session));
+        EXPECT_FALSE(mediaIsAwaited(process));
+        first.tellHolders({{.session = 5}, {.session = 5}, {.session = 6, .process = 9}});
+        EXPECT_EQ(mediaText(session), "Waiting for access to output volume VOL2 (0 seconds). In use by process 9, "
+                                      "session 5.\nOutput volume: VOL1.");
     }
-}
-
-TEST(Media, ASecondWaitForTheSameChangesNothing)
-{
-    SESSDESC sess(1);
-    SmMediaEvent(sess, MediaEvent::beginInputMount, {.pool = 1, .volume = "A"});
-    testing::internal::CaptureStderr();
-    SmMediaEvent(sess, MediaEvent::beginInputAccess, {.pool = 1, .volume = "B"});
-    EXPECT_NE(testing::internal::GetCapturedStderr().find("already"), std::string::npos);
-    EXPECT_TRUE(SmInMediaWait(sess));
-    EXPECT_EQ(smGetMediaWaits(sess).pools.at(0).input, "A");
+    const std::uint64_t waited = mediaWaitedMs(session);
+    pkDelayThread(5);
+    EXPECT_EQ(mediaWaitedMs(session), waited);
+    mediaForget(session);
+    EXPECT_EQ(mediaWaitedMs(session), 0U);
+    pkSetThreadSession(0);
 }
 
 // ---- Mount points --------------------------------------------------------------------------------------------------

@@ -1,8 +1,8 @@
 // Sessions that are ended from outside: by the monitor, by a command, for somebody else's work.
+#include "kernel/media.h"
 #include "kernel/optiontable.h"
 #include "session/signonfixture.h"
 #include "session/smcancel.h"
-#include "session/smmedia.h"
 #include "session/smmonitor.h"
 #include "session/smruncommand.h"
 
@@ -268,7 +268,9 @@ TEST_F(Commands, QuerySessionShowsWhatTheyDoAndWaitFor)
     slow->bytesReceived = 1536;
     fast->bytesReceived = std::uint64_t{5} << 30;
     slow->firstDataTime = fast->firstDataTime = DateToTime(LocalDate()) - 540;
-    SmMediaEvent(*slow, MediaEvent::beginOutputMount, {.pool = 1, .poolName = "TAPE"});
+    pkSetThreadSession(slow->sessNum);
+    const MediaNote mount({MediaState::outputMountWait, "TAPE"});
+    pkSetThreadSession(0);
 
     int rc = 0;
     const std::string all = answerTo("q ses", rc), details = answerTo("q ses f=d", rc);

@@ -3,10 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include "kernel/media.h"
 #include "kernel/pkthread.h"
 #include "platform/file.h"
 #include "session/session.h"
-#include "session/smmedia.h"
 #include "storage/ss_private.h"
 #include "support/engine.h"
 #include "support/memoryconnection.h"
@@ -110,7 +110,7 @@ inline ThreadIndex startWaiting(const std::function<void()>& work)
         return 0;
     };
     EXPECT_EQ(pkCreateThread("waiting", run, &thread), 0);
-    const auto waits = [](const Session& session) { return SmInMediaWait(*session); };
+    const auto waits = [](const Session& session) { return mediaIsAwaited({.session = session->sessNum}); };
     for (std::vector<Session> all; std::none_of(all.begin(), all.end(), waits); all = smSessions()) pkDelayThread(1);
     return thread;
 }

@@ -268,37 +268,29 @@ TEST_F(FilePool, HasOneWriterAVolumeAndSoManyAsItsClassAllows)
 }
 
 // A process that has the only mount point, or the only volume, gives it up; what it had stored stays.
-TEST_F(FilePool, LetsClientsGoBeforeProcesses)
+TEST_F(FilePool, LetsRestoresGoBeforeProcesses)
 {
     setMountLimit(1);
-    for (const bool isForVolume : {false, true}) {
-        if (isForVolume) {
-            setMountLimit(5);
-            setScratch(1);
-        }
-        SsStored kept, lost;
-        std::atomic<bool> hasStored{false};
-        const auto work = [&](procStatus& status) {
-            kept = storeAlone(1, 1000);
-            tmTxn txn(HERE);
-            EXPECT_EQ(store(txn, 2, 1000, lost, 1000), ssOk);
-            hasStored = true;
-            while (!status.isCancelled() && !HasFailure()) pkDelayThread(1);
-            return false;
-        };
-        ProcessNumber process = 0;
-        ASSERT_EQ(procBeginProcess("MOVING", std::make_shared<procStatus>(), work, &process), procOk);
-        while (!hasStored) pkDelayThread(1);
-        expectWhole(3, storeAlone(3, 1000));
-        EXPECT_FALSE(procIsActive(process));
-        expectWhole(1, kept);
-    }
+    const SsStored kept = storeAlone(1, 1000);
+    std::atomic<bool> hasStored{false};
+    const auto work = [&](procStatus& status) {
+        SsStored lost;
+        tmTxn txn(HERE);
+        EXPECT_EQ(store(txn, 2, 1000, lost, 1000), ssOk);
+        hasStored = true;
+        while (!status.isCancelled() && !HasFailure()) pkDelayThread(1);
+        return false;
+    };
+    ProcessNumber process = 0;
+    ASSERT_EQ(procBeginProcess("MOVING", std::make_shared<procStatus>(), work, &process), procOk);
+    while (!hasStored) pkDelayThread(1);
+    expectWhole(1, kept);
+    EXPECT_FALSE(procIsActive(process));
 }
 
-TEST_F(FilePool, LetsProcessesEndWhenNobodyMayPreemptThem)
+TEST_F(FilePool, LetsStoresWaitForProcesses)
 {
     setMountLimit(1);
-    options.noPreempt = true;
     std::atomic<bool> hasStored{false}, mayEnd{false};
     const auto work = [&](procStatus& status) {
         SsStored stored;
@@ -314,7 +306,6 @@ TEST_F(FilePool, LetsProcessesEndWhenNobodyMayPreemptThem)
     const ThreadIndex thread = startWaiting([&] { expectWhole(3, storeAlone(3, 1000)); });
     mayEnd = true;
     pkJoinThread(thread);
-    options.noPreempt = false;
 }
 
 TEST_F(FilePool, GivesANodeSoManyMountPointsAsItMayHave)

@@ -351,9 +351,9 @@ static constexpr AdmColumn<DrmMedia> columns[] = {
     {{HD_ORM_CSTGP_NAME, 30}, inLong, [](M m) { return admTextOrNone(m.pool); }},
     {{HD_ORM_LIBNAME, 16}, inAll, [](M m) { return admTextOrNone(libraryOf(m)); }}};
 
-using Media = std::vector<DrmMedia>;
+using MediaList = std::vector<DrmMedia>;
 
-static AdmRc showTable(const admCmdDesc& cmd, const Media& found, AdmFormat format)
+static AdmRc showTable(const admCmdDesc& cmd, const MediaList& found, AdmFormat format)
 {
     AdmTable<DrmMedia> table(cmd, columns, format);
     for (M media : found)
@@ -362,7 +362,7 @@ static AdmRc showTable(const admCmdDesc& cmd, const Media& found, AdmFormat form
 }
 
 // The commands that would send them on; what is in the vault to stay has none.
-static AdmRc showMacros(const admCmdDesc& cmd, const Media& found)
+static AdmRc showMacros(const admCmdDesc& cmd, const MediaList& found)
 {
     std::string lines;
     for (M media : found)
@@ -374,7 +374,7 @@ static AdmRc showMacros(const admCmdDesc& cmd, const Media& found)
     return RC_OK;
 }
 
-static AdmRc writeCommands(const admCmdDesc& cmd, const Media& found, const Request& request)
+static AdmRc writeCommands(const admCmdDesc& cmd, const MediaList& found, const Request& request)
 {
     DrmSettings settings;
     if (const int rc = readSettings(settings)) return admReply(cmd, admAnswerOfTable(rc));
@@ -409,7 +409,7 @@ static AdmRc queryMedia(admCmdDesc& cmd)
         if (request.text.empty()) return admRefuse(cmd, RC_SYNTAX, DRM_ORM_NO_CMD);
         if (const AdmRc rc = admDemandCommandFile(cmd)) return rc;
     }
-    Media found;
+    MediaList found;
     {
         tmTxn txn(HERE);
         const int rc = txn ? drmListMedia(txn, request.wanted, found) : int{tbNoMemory};
@@ -426,7 +426,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 
-static int listMedia(tmTxnDesc* txn, Media& media) { return drmListMedia(txn, {.withAllBackups = true}, media); }
+static int listMedia(tmTxnDesc* txn, MediaList& media) { return drmListMedia(txn, {.withAllBackups = true}, media); }
 
 int sqlDeclareOffsiteMedia(SqlDb& db)
 {

@@ -29,7 +29,13 @@ static void showAcquired(outStreamDesc* out)
 {
     const std::vector<AsUse> uses = asListUses();
     outPrintf(out, uses.empty() ? "~No acquired removable volumes.~~" : "~Acquired removable volumes:~~");
-    for (const AsUse& use : uses) showUse(out, use);
+    for (const AsUse& use : uses) {
+        showUse(out, use);
+        int number = 0;
+        for (const Media& one : mediaWaitersFor(use.name))
+            outPrintf(out, "--REQ(%d)--> Session=%u, Process=%u, mode %s~", number++, one.user.session,
+                      one.user.process, one.state == MediaState::inputAccessWait ? "input" : "output");
+    }
 }
 
 static void showMounted(outStreamDesc* out)
@@ -50,8 +56,8 @@ static void showMountQueue(outStreamDesc* out)
     const std::vector<PvrWaiter> waiters = pvrListWaiters();
     outPrintf(out, waiters.empty() ? "~Mount point queue empty.~~" : "~Mount Point Queue:~~");
     for (const PvrWaiter& one : waiters)
-        outPrintf(out, "Session=%u, Process=%u, ClassName=%s~", one.user.session, one.user.process,
-                  one.className.c_str());
+        outPrintf(out, "Priority %u --> Session=%u, Process=%u, ClassName=%s~", static_cast<unsigned>(one.rank),
+                  one.user.session, one.user.process, one.className.c_str());
 }
 
 // Ids, which SHOW VOLINUSE and others tell. With three of them the test ends with three sessions.

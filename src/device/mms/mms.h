@@ -273,7 +273,7 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
 
     // For libraries whose manager also counts who uses volumes. Mount points that are needed together are asked for
     // together; each ends with what stands for it. mmsNoFreeDrive, mmsCancelled; else after a message.
-    MmsRc (*reserve)(const DevClassPointer& devClass, std::size_t count, bool waits,
+    MmsRc (*reserve)(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
                      std::vector<std::shared_ptr<void>>& reserved) = nullptr;
     // Nobody uses the volume now. True: from then on the manager sees to it that it leaves the drive, and it is mounted
     // once more before its next use; the drive that it has is offered for that.

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "admin/events/actsummary.h" // one table for what everybody has done
+#include "db/tmwaits.h"
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsmounted.h"
@@ -256,7 +257,7 @@ static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unre
             const Locked locked(mmsMutex);
             (void)mmsChanged.waitFor(mmsMutex, lookAgainMs);
         }
-        if (pvrIsUnwanted()) return mmsCancelled;
+        if (tmIsUnwanted()) return mmsCancelled;
     }
 }
 
@@ -404,7 +405,7 @@ static MmsRc prepareShared(const MmsMount& mount)
     if (const MmsRc rc = checkOwner(mount)) return rc;
     const std::uint64_t end = clockMonotonicNs() + mount.devClass->mountWaitMinutes * minuteNs;
     while (pvrTakeBackVolume(mount.devClass->library, mount.volume) == mmsVolumeInUse && clockMonotonicNs() < end)
-        if (pkDelayThread(lookAgainMs) || pvrIsUnwanted()) return mmsCancelled;
+        if (pkDelayThread(lookAgainMs) || tmIsUnwanted()) return mmsCancelled;
     return mmsOk;
 }
 

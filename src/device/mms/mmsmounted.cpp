@@ -1,5 +1,6 @@
 // The volumes in drives, and the thread that dismounts those that nobody has used for a while.
 #include "device/mms/mmsmounted.h"
+#include "db/tmwaits.h"
 
 #include <list>
 
@@ -56,6 +57,8 @@ static bool isMounted(const MountedPointer& one) REQUIRES(mutex)
 }
 
 static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
+// Its last user may have the drive still.
+static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one.devClass, one.volume); }
 
 // Managers of libraries may want their drives back soon, but not between two transactions of one user.
 static bool isWantedBack(const std::string& name)
@@ -81,7 +84,7 @@ static void rest(const MountedPointer& one) REQUIRES(mutex)
 {
     const LibraryPointer library = MmsFindLibDesc(one->devClass->library);
     const auto tell = library ? MmsTypeOf(library->type).rest : nullptr;
-    if (!tell || !isIdle(*one) || one->isResting || one->neededUntilNs > clockMonotonicNs()) return;
+    if (!tell || !canLeave(*one) || one->isResting || one->neededUntilNs > clockMonotonicNs()) return;
     const std::uint32_t retention = retentionOf(*one);
     if (!retention) return;
     one->isMoving = true;
@@ -108,7 +111,7 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
     std::uint64_t next = now + minuteNs;
     for (const MountedPointer& one : std::list(mounted)) {
         rest(one);
-        if (!isIdle(*one) || one->isResting) continue;
+        if (!canLeave(*one) || one->isResting) continue;
         const std::uint64_t leavesAt = leavesAtNs(*one);
         if (leavesAt > now) {
             next = std::min(next, leavesAt);
@@ -185,7 +188,7 @@ bool MmsFreeIdleDrive(const std::string& library, DeviceType type)
     const std::uint64_t now = clockMonotonicNs();
     MountedPointer oldest;
     for (const MountedPointer& one : mounted)
-        if (isIdle(*one) && one->neededUntilNs < now && one->devClass->library == library &&
+        if (canLeave(*one) && one->neededUntilNs < now && one->devClass->library == library &&
             (type == DeviceType::none || one->devClass->type == type) &&
             (!oldest || one->idleSinceNs < oldest->idleSinceNs))
             oldest = one;
@@ -236,7 +239,7 @@ static MountedPointer findOrAdd(const MmsMount& mount) REQUIRES(mutex)
         }
         (void)changed.waitFor(mutex, lookAgainMs);
         const Unlocked unlocked(mutex);
-        if (pvrIsUnwanted()) return nullptr;
+        if (tmIsUnwanted()) return nullptr;
     }
     mounted.push_back(std::make_shared<Mounted>(Mounted{.volume = mount.volume, .devClass = mount.devClass}));
     return mounted.back();

@@ -1,5 +1,6 @@
 // Requests to the operator. Whoever waits for one sees to its reminders and its time limit himself.
 #include "device/mms/mmsrequest.h"
+#include "db/tmwaits.h"
 
 #include <list>
 
@@ -104,7 +105,7 @@ OpNotice::~OpNotice() { notice = nullptr; }
 // Reminds the operators, or ends the waiting.
 MmsRc OpRequest::lookAfter()
 {
-    if (pvrIsUnwanted()) return mmsCancelled;
+    if (tmIsUnwanted()) return mmsCancelled;
     const std::uint64_t now = clockMonotonicNs();
     if (now - beganNs >= question.minutes * minuteNs) {
         outMountMsgf(OPER_TIMED_OUT, number, question.volume);

@@ -9,6 +9,7 @@
 //     return visit.end();
 #pragma once
 
+#include "db/tmwaits.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsvolumes.h"
@@ -29,7 +30,7 @@ public:
     MmsActivity& operator=(const MmsActivity&) = delete;
     // mmsCancelled; mmsLibraryOffline, after a message.
     [[nodiscard]] MmsRc begin(const std::string& library, MmsWork work,
-                              const std::function<bool()>& isUnwanted = pvrIsUnwanted);
+                              const std::function<bool()>& isUnwanted = tmIsUnwanted);
     void end();
 
 private:

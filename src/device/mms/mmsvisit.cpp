@@ -1,4 +1,5 @@
 // Drives for work of a library itself: looks at labels, and new ones.
+#include "db/tmwaits.h"
 #include "device/mms/mmsrobot.h"
 #include "device/scsi/mediumdrive.h"
 #include "device/scsi/tapeformats.h"
@@ -95,7 +96,7 @@ MmsRc MmsWaitDriveReady(const MmsDrive& drive)
         if (!device) error = MediumDrive::open(drive.device(), device);
         if (device && !device->testReady()) return mmsOk;
         if (device && device->error().code == compCleaner) break;
-    } while (clockMonotonicNs() < end && !pvrIsUnwanted() && !pkDelayThread(pauseMs));
+    } while (clockMonotonicNs() < end && !tmIsUnwanted() && !pkDelayThread(pauseMs));
     const Drive& definition = drive.definition();
     if (device)
         outMountMsgf(MMS_DRIVE_TIME_OUT, definition.name, definition.library);

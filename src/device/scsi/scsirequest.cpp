@@ -1,5 +1,6 @@
 // One command can take minutes: a device that is not ready yet is waited for, and a busy one tried again.
 #include "device/scsi/scsirequest.h"
+#include "db/tmwaits.h"
 
 #include <atomic>
 #include <cerrno>
@@ -99,7 +100,7 @@ int ScsiUnit::open(const std::string& device, int type, bool waits)
         const int error = openOnce(type);
         TRACE(PVRVOL, "Attempted to open device %s, %d time(s), rc = %d.", name.c_str(), tries, error);
         if (!error) break;
-        if (error != EBUSY || !waits || clockSeconds() > end || pvrIsUnwanted()) return error;
+        if (error != EBUSY || !waits || clockSeconds() > end || tmIsUnwanted()) return error;
         threadSleep(pauseMs);
     }
     std::array<std::byte, 255> page{};
@@ -126,7 +127,7 @@ std::int32_t ScsiUnit::left() const
 
 static bool waitFor(unsigned seconds) // false: nobody waits for the result any more
 {
-    for (; seconds > 0 && !pvrIsUnwanted(); seconds--) threadSleep(1000);
+    for (; seconds > 0 && !tmIsUnwanted(); seconds--) threadSleep(1000);
     return seconds == 0;
 }
 

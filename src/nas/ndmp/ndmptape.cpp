@@ -1,4 +1,5 @@
 #include "nas/ndmp/ndmptape.h"
+#include "db/tmwaits.h"
 
 #include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
@@ -87,7 +88,9 @@ BfRc FilerTape::mount(const std::string& mover, const AgentVolume& volume, bool 
 {
     const DevClassPointer devClass = pvrFindDevClass(volume.classId);
     if (!devClass) return bfInternal;
-    if (const PvrRc rc = mountPoint.acquire(devClass, waits)) return bfRcOf(rc);
+    if (const PvrRc rc =
+            mountPoint.acquire(devClass, pvrRankOf(writes ? PvrMode::write : PvrMode::read), waits, volume.name))
+        return bfRcOf(rc);
     DevClass ofMover = *devClass;
     ofMover.server = mover; // whose drives are wanted
     MmsMount wanted{.devClass = std::make_shared<const DevClass>(ofMover), .volume = volume.name, .writes = writes};
@@ -339,7 +342,7 @@ BfRc ndmpCopyImage(tmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::
     if (!rc) rc = session.open(*mover);
     ndmpTellOpen(nullptr, *mover, rc);
     if (rc) return bfUnavailable;
-    const std::function<bool(std::uint64_t)> both = [&](std::uint64_t) { return source.goesOn() && !pvrIsUnwanted(); };
+    const std::function<bool(std::uint64_t)> both = [&](std::uint64_t) { return source.goesOn() && !tmIsUnwanted(); };
     NdmpData data(session, mover->highAddress, both);
     NdmpTapeImage image(session, data, mover->name, [&] {
         std::vector<std::byte> place;
@@ -348,7 +351,7 @@ BfRc ndmpCopyImage(tmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::
     });
     std::uint64_t bytes = 0;
     if (const BfRc failed = image.store(*store, {}, bytes))
-        return pvrIsUnwanted()            ? bfCancelled
+        return tmIsUnwanted()             ? bfCancelled
                : failed != bfSourceFailed ? failed
                : source.hasFailed()       ? bfUnavailable
                                           : bfWriteFailed;

@@ -34,7 +34,6 @@ struct AsUse { // a volume that somebody uses; for writing until his transaction
 };
 std::vector<AsUse> asListUses();
 std::set<std::uint32_t> asListOutputs(); // volumes to which somebody writes
-std::uint64_t asWaitedNs();              // how long the calling thread has waited for volumes and mount points so far
 bool asIsUsed(std::uint32_t volume);
 int asSidesOf(std::uint32_t volume);
 // What its row tells of how it was recorded; whether that was something else.

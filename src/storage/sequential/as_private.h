@@ -10,6 +10,7 @@
 #include <set>
 
 #include "device/pvr.h"
+#include "kernel/media.h"
 #include "storage/sequential/as.h"
 #include "storage/ss_private.h"
 #include "storage/ssbackground.h"
@@ -71,6 +72,7 @@ extern const Table<SequentialSegment> sequentialSegments;
 
 std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass);
 std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass); // for frames, in bytes
+bool asIsTape(const DevClass& devClass); // whose volumes end where they end, whatever was expected
 bool asIsWritable(const SequentialVolume& volume);
 SsRc asMapRc(PvrRc rc);
 [[nodiscard]] SsRc asFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool);
@@ -109,17 +111,18 @@ void asProtectVolume(const SequentialVolume& volume);  // the file of one that i
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
+void asRegisterLocks();
 // The row of a volume, locked until the transaction ends. Those that want several take them in the order of their ids.
 [[nodiscard]] SsRc asLockVolume(tmTxnDesc* txn, SequentialVolume& volume, LockMode mode); // ssNoVol
 // What is committed of it, without a lock that stays.
 [[nodiscard]] SsRc asReadVolume(tmTxnDesc* txn, SequentialVolume& volume);
 
-// The right to write to a volume, until the transaction ends or it is given back. ssVolInUse; with `waits` also
-// ssLockConflict, when both would wait for each other.
+// The right to write to a volume, or to use one that only one can use, until the transaction ends or it is given back.
+// ssVolInUse: others have it, or with `waits`, both would wait for each other; ssCancelled.
 [[nodiscard]] SsRc asClaim(tmTxnDesc* txn, std::uint32_t volume, bool waits);
 void asUnclaim(tmTxnDesc* txn, std::uint32_t volume);
 
-// It stands in the list of volumes in use, and in what others see of the session, as long as this lives.
+// It stands in the list of volumes in use as long as this lives.
 class AsUsed
 {
 public:
@@ -130,14 +133,13 @@ public:
 
 private:
     const AsUse* use;
+    MediaNote note;
 };
 // The calling thread's session or process is going to write there. False: as it did in the pool last, so that the
 // volume is still mounted for it.
 bool asIsMountedAnew(const SequentialVolume& volume);
-// Clients do not wait for a process that writes to the volume: it is cancelled.
-void asPreemptWriter(std::uint32_t volume);
-// Claims it as soon as its writer is done.
-[[nodiscard]] SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume);
+// Claims it as soon as its user is done: who reads may end him. ssVolInUse: both would wait for each other.
+[[nodiscard]] SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
 void asCountError(std::uint32_t volume, const std::string& name); // of a scratch volume
 
 // ---- Volumes to write to -------------------------------------------------------------------------------------------
@@ -187,6 +189,8 @@ void asCheckEmpty(std::uint32_t volume);
 void asAwaitCheck(); // before there is no room: volumes that have just become empty make some
 void asNoteError(std::uint32_t volume, VolumeAccess access); // nothing more goes there; in a transaction of its own
 void asNoteReadError(std::uint32_t volume);
+// Its end has been reached: also when the transaction that has seen it is undone, the next one knows what still fits.
+void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes);
 // An empty volume that held data before is about to be written: databases of yesterday still know that data. In a
 // transaction of its own.
 [[nodiscard]] SsRc asNoteReuse(const SequentialVolume& volume);
@@ -211,34 +215,6 @@ public:
     void end() { lessen(UINT64_MAX); }
 };
 
-// ---- Waits ---------------------------------------------------------------------------------------------------------
-
-void asTellUse(const AsUse& use, bool begins); // to the session, for its displays
-
-// Tells the calling thread's session what it waits for while this lives: a mount point of the class, or a volume that
-// somebody else writes to.
-enum class AsAwaited { inputMountPoint, outputMountPoint, outputVolume };
-class AsWait
-{
-public:
-    AsWait(tmTxnDesc* txn, std::int32_t pool, AsAwaited what, std::string name);
-    ~AsWait();
-    AsWait(const AsWait&) = delete;
-    AsWait& operator=(const AsWait&) = delete;
-
-private:
-    void tell(bool begins) const;
-
-    const std::int32_t pool;
-    const std::string poolName, name;
-    const AsAwaited what;
-    const std::uint64_t beganNs;
-};
-bool asMayWait(); // clients can say that they do not wait for mount points
-// pvrNoMountPoint: there is none, and who holds one does not wait for another.
-[[nodiscard]] PvrRc asMountPoint(tmTxnDesc* txn, std::int32_t pool, const DevClassPointer& devClass, AsAwaited what,
-                                 bool waits, PvrMountPoint& mountPoint);
-
 // ---- The part of a transaction -------------------------------------------------------------------------------------
 
 struct AsWritten {
@@ -258,9 +234,8 @@ public:
     bool prepare() override;
     AsTxn& partOf(std::int32_t pool);
 
-    // The volume that this transaction writes to: one of the pool is open afterwards. While it waits for one, those of
-    // the other pools are closed, if that can be now.
-    [[nodiscard]] SsRc openOutput(std::int32_t pool, bool othersCanClose = false);
+    // The volume that this transaction writes to: one of the pool is open afterwards.
+    [[nodiscard]] SsRc openOutput(std::int32_t pool);
     [[nodiscard]] SsRc endOutput(); // it is full
     // The transaction will not commit. Nothing more goes there, if it was the volume's fault.
     void failOutput(bool isVolumesFault);
@@ -290,8 +265,6 @@ public:
 
     void noteFreed(std::uint32_t volume, std::uint64_t bytes) { freed[volume].bytes += bytes; }
     void noteWanted(std::uint32_t volume, std::int64_t bytes) { freed[volume].wanted += bytes; }
-    bool hasMountPoint() const;
-    int inputs = 0; // volumes that it reads from at the moment
     AsChosen chosen;
 
 private:
@@ -306,14 +279,11 @@ private:
     void beginFlushes();
     bool isFlushed();
     void release();
-    SsRc openNext(const StoragePool& pool, std::uint32_t& busy);
+    SsRc openNext(const StoragePool& pool);
     SsRc openChosen(PvrMountPoint mountPoint, const SequentialVolume& row);
     void noteNew(const PvrVolume& volume, SequentialVolume& row);
-    SsRc closeAll(std::vector<std::int32_t>& pools);
     SsRc addRoom(std::uint32_t volume, const std::set<std::uint32_t>& used, AsRoom& room);
     SsRc findRoom(const StoragePool& pool, const DevClass& devClass, std::uint64_t bytes, bool insists);
-    SsRc getMountPoints(const std::vector<std::int32_t>& pools);
-    SsRc openTogether(std::int32_t pool);
     const AsWritten* writtenOn(std::uint32_t volume) const;
     void addChanged(std::set<std::uint32_t>& changed) const;
     SsRc apply(std::uint32_t volume);

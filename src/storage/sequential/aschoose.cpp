@@ -128,9 +128,10 @@ SsRc Choice::choose(const DevClass& devClass)
     if (rc == ssNoVol) rc = takeFullest();
     if (rc == ssNoVol && isKeptTogether) rc = takeLeastFilled(true);
     if (rc == ssNoVol) rc = asMakeScratch(txn, pool, devClass, volume, isForAgent);
-    if (rc == ssNoSpace && isKeptTogether) rc = takeLeastFilled(false);
-    if ((rc == ssNoSpace || rc == ssNoVol) && !busy) rc = takeAny();
-    return rc == ssNoVol || rc == ssNoSpace ? (busy ? ssVolInUse : ssNoSpace) : rc;
+    if (rc == ssNoSpace) rc = ssNoVol;
+    if (rc == ssNoVol && isKeptTogether) rc = takeLeastFilled(false);
+    if (rc == ssNoVol && !busy) rc = takeAny();
+    return rc == ssNoVol ? (busy ? ssVolInUse : ssNoSpace) : rc;
 }
 
 void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume)

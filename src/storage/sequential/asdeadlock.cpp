@@ -48,7 +48,7 @@ int Circle::wait(std::size_t place)
 {
     tmTxn txn(HERE);
     if (const SsRc rc = takeFirst(txn, volumes[place])) return rc;
-    if (asClaim(txn, volumes[(place + 1) % volumes.size()], true) == ssLockConflict) detected |= 1U << place;
+    if (asClaim(txn, volumes[(place + 1) % volumes.size()], true) == ssVolInUse) detected |= 1U << place;
     return ssOk;
 }
 

@@ -7,7 +7,6 @@
 #include "kernel/options.h"
 #include "kernel/process.h"
 #include "messages/storage.h"
-#include "session/smmedia.h"
 #include "storage/sequential/as_private.h"
 
 static pkMutex mutex("&ASV->usesMutex");
@@ -15,16 +14,15 @@ static std::list<AsUse> uses GUARDED_BY(mutex);
 static std::vector<AsErrors> errors GUARDED_BY(mutex); // in the order of their first one
 
 AsUsed::AsUsed(AsUse made)
+    : note({made.isOutput ? MediaState::outputInUse : MediaState::inputInUse, made.poolName, made.name})
 {
     made.user = pkGetThreadContext();
-    asTellUse(made, true);
     const Locked lock(mutex);
     use = &uses.emplace_back(std::move(made));
 }
 
 AsUsed::~AsUsed()
 {
-    asTellUse(*use, false);
     const Locked lock(mutex);
     uses.remove_if([this](const AsUse& one) { return &one == use; });
 }
@@ -62,14 +60,6 @@ bool asIsMountedAnew(const SequentialVolume& volume)
     std::erase_if(mounted, [&](const auto& one) { return one.second == volume.id || one.first == key; });
     mounted[key] = volume.id;
     return true;
-}
-
-void asPreemptWriter(std::uint32_t volume)
-{
-    for (const AsUse& one : asListUses())
-        if (one.volume == volume && one.isOutput && pvrMayPreempt(one.user) &&
-            procCancelProcess(one.user.process) == procOk)
-            outMsgf(SS_VOLUME_PREEMPT, one.name, static_cast<int>(one.user.process));
 }
 
 // ---- Errors --------------------------------------------------------------------------------------------------------

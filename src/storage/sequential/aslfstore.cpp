@@ -30,7 +30,7 @@ SsRc AsTxn::lendOutput(const StoragePool& pool, bool waits)
     while ((rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy, true)) == ssVolInUse && waits) {
         if (awaited) asUnclaim(txn, awaited);
         awaited = busy;
-        if (const SsRc failed = asAwaitVolume(txn, pool.id, busy)) return failed;
+        if (const SsRc failed = asAwaitVolume(txn, pool.id, busy, PvrMode::write)) return failed;
     }
     if (awaited) asUnclaim(txn, awaited); // when it was chosen, it is claimed once more
     if (rc) return rc == ssVolInUse ? ssUnavailable : rc;

@@ -2,6 +2,7 @@
 // behind what they read. While somebody uses a block, the next ones of its segment are being read.
 #include <deque>
 
+#include "kernel/options.h"
 #include "messages/storage.h"
 #include "platform/clock.h"
 #include "storage/sequential/as_private.h"
@@ -36,9 +37,9 @@ private:
     void readAhead();
 
     tmTxnDesc* const txn;
-    AsTxn* part = nullptr; // while a volume is open
     std::unique_ptr<PvrVolume> volume;
     std::uint32_t volumeId = 0;
+    bool isAlone = false; // nobody else can use the volume meanwhile
     std::optional<AsUsed> use;
     std::uint64_t left = 0; // bytes of frames that are not being read yet
 
@@ -56,10 +57,9 @@ void AsInput::close()
 {
     transfers.awaitAll();
     ahead.clear();
-    if (!volume) return;
     volume.reset();
     use.reset();
-    part->inputs--;
+    if (std::exchange(isAlone, false)) asUnclaim(txn, volumeId);
 }
 
 static SsRc checkAccess(const SequentialVolume& row)
@@ -95,6 +95,13 @@ static void noteRead(const SequentialVolume& seen)
         outDiagf(HERE, "That volume %s has been read could not be kept.", row.name.c_str());
 }
 
+// Tapes would wind back and forth between two readers.
+static bool canBeShared(const DevClass& devClass)
+{
+    const PvrTypeRow* const type = pvrTypeOf(devClass);
+    return options.allowFileSharing && !(type && type->readLabel);
+}
+
 SsRc AsInput::openVolume(std::uint32_t id)
 {
     if (volume && volumeId == id) return ssOk;
@@ -104,22 +111,22 @@ SsRc AsInput::openVolume(std::uint32_t id)
     if (const SsRc rc = checkAccess(row)) return rc;
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
     if (!devClass) return ssInternal;
-    AsTxn* const reader = asGetTxn(txn);
-    if (!reader) return ssNoMemory;
+    const bool isShared = canBeShared(*devClass);
+    if (!isShared && asClaim(txn, id, false))
+        if (const SsRc rc = asAwaitVolume(txn, row.pool, id, PvrMode::read)) return rc;
+    volumeId = id;
+    isAlone = !isShared;
     PvrMountPoint mountPoint;
-    const bool waits = !reader->hasMountPoint();
-    if (const PvrRc rc = asMountPoint(txn, row.pool, devClass, AsAwaited::inputMountPoint, waits, mountPoint))
-        return asMapRc(rc);
     PvrRequest request{row.name, id};
+    request.pool = ssPoolName(txn, row.pool);
+    if (const PvrRc rc = mountPoint.acquire(devClass, pvrRankOf(PvrMode::read), true, row.name, request.pool))
+        return asMapRc(rc);
     request.attributes = row.attributes.value_or("");
     if (const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume)) {
         if (rc == pvrNoVolume) asNoteError(id, VolumeAccess::unavailable);
         return asMapRc(rc);
     }
-    part = reader;
-    part->inputs++;
-    volumeId = id;
-    use.emplace(AsUse{id, row.name, row.pool, ssPoolName(txn, row.pool)});
+    use.emplace(AsUse{id, row.name, row.pool, request.pool});
     noteRead(row);
     return ssOk;
 }

@@ -2,6 +2,7 @@
 // of their volumes yet, and they go on there until they end; so only volumes count that it has itself, or that nobody
 // writes to. What an object needs of the latter is kept free for it.
 #include "device/pvrblock.h"
+#include "device/pvropen.h"
 #include "storage/sequential/as_private.h"
 
 static constexpr std::uint32_t pauseMs = 50; // in which those who are taking a volume have got it
@@ -39,6 +40,12 @@ void AsRoomClaim::lessen(std::uint64_t bytes)
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
+bool asIsTape(const DevClass& devClass)
+{
+    const PvrTypeRow* const type = pvrTypeOf(devClass);
+    return type && type->readLabel && !type->blocksBefore;
+}
+
 // A tape warns before its end, and takes nothing from then on.
 std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass)
 {
@@ -49,8 +56,8 @@ std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass)
         const std::uint64_t blocks = capacity / pvrBlockSize, used = type->blocksBefore(volume.position.value_or(""));
         return (blocks - std::min(blocks, used)) * blockBytes;
     }
-    const bool isTape = type && type->readLabel;
-    const std::uint64_t used = volume.written + (isTape ? std::max(leastWarning, capacity / partOfTape) : 0);
+    const std::uint64_t used =
+        volume.written + (asIsTape(devClass) ? std::max(leastWarning, capacity / partOfTape) : 0);
     return capacity - std::min(capacity, used);
 }
 
@@ -68,7 +75,7 @@ class AsRoom // of a pool
 {
 public:
     AsRoom(const StoragePool& pool, const DevClass& devClass, bool insists)
-        : pool(pool), devClass(devClass), insists(insists), isEndUnknown(insists && isTape(devClass))
+        : pool(pool), devClass(devClass), insists(insists), isEndUnknown(insists && asIsTape(devClass))
     {
     }
     void addOwn(const SequentialVolume& row) { own += add(row); }
@@ -90,11 +97,6 @@ public:
     }
 
 private:
-    static bool isTape(const DevClass& devClass)
-    {
-        const PvrTypeRow* const type = pvrTypeOf(devClass);
-        return type && type->readLabel && !type->blocksBefore;
-    }
     std::uint64_t on(const SequentialVolume& row) const
     {
         static constexpr std::uint64_t perhaps = std::uint64_t{1} << 50; // only the medium can tell
@@ -155,18 +157,15 @@ SsRc AsTxn::findRoom(const StoragePool& pool, const DevClass& devClass, std::uin
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, poolContents) : all.take(claim, bytes);
 }
 
-// Whoever writes to the volume ends. He may have the only mount point, too, for which not everybody wants to wait.
 SsRc AsTxn::awaitRoom(std::int32_t pool)
 {
-    std::vector<std::int32_t> closed; // to be opened again with the next block
-    if (whole->inputs) return ssUnavailable;
-    if (!inTheWay) return pkDelayThread(pauseMs) ? ssCancelled : ssOk; // somebody is going to take what there is
-    if (const SsRc rc = whole->closeAll(closed)) return rc;
-    if (const SsRc rc = whole->getMountPoints({pool})) return rc;
-    kept.release();
-    if (const SsRc rc = asAwaitVolume(txn, pool, inTheWay)) return rc;
-    asUnclaim(txn, inTheWay);
-    return ssOk;
+    if (inTheWay) {
+        if (const SsRc rc = asAwaitVolume(txn, pool, inTheWay, PvrMode::write)) return rc;
+        asUnclaim(txn, inTheWay);
+        return ssOk;
+    }
+    const PvrWait others({MediaState::outputAccessWait, ssPoolName(txn, pool)}); // who are taking what there is
+    return pkDelayThread(pauseMs) ? ssCancelled : ssOk;
 }
 
 SsRc AsTxn::expect(std::int32_t id, std::uint64_t bytes, bool insists)

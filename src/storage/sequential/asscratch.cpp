@@ -82,7 +82,7 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
     const bool isMountedLater = isForAgent && type->readLabel;
     if (const PvrRc rc = isMountedLater ? pvrOk : type->makeScratch(devClass, volume.id, ".BFS", volume.name))
-        return asMapRc(rc);
+        return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc); // the library has none
     volume.pool = pool.id;
     volume.classId = devClass.id;
     volume.isScratch = 1;
@@ -222,6 +222,7 @@ static int watchEmpty()
 
 int asStart()
 {
+    asRegisterLocks();
     std::set<std::uint32_t> found;
     std::map<std::int32_t, std::uint32_t> counts;
     if (findEmpty(found, counts)) return -1;

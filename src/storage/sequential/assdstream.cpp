@@ -121,6 +121,7 @@ SsRc AsSdOutput::openVolume(const std::string& name, bool isNew)
     request.use = wanted.ending + 1;
     request.mustBeBlank = !wanted.hasDatabase;
     if (const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume)) return asMapRc(rc);
+    use.emplace(Media{MediaState::outputInUse, {}, name});
     if (!isNew) written.push_back(name);
     std::vector<std::byte> first(pvrBlockHeader + numbers);
     putLe32(&first[pvrBlockHeader], static_cast<std::uint32_t>(written.size()));
@@ -158,7 +159,7 @@ SsRc AsSdOutput::openNext()
 SsRc AsSdOutput::open()
 {
     if (!pvrTypeOf(*wanted.devClass)) return ssBadForClass;
-    if (const PvrRc rc = mountPoint.acquire(wanted.devClass, true)) return asMapRc(rc);
+    if (const PvrRc rc = mountPoint.acquire(wanted.devClass, PvrRank::stream, true)) return asMapRc(rc);
     return openNext();
 }
 
@@ -167,6 +168,7 @@ SsRc AsSdOutput::endVolume()
     if (volume->flush()) return ssWriteFailed;
     mountPoint = std::move(volume->mountPoint);
     volume = nullptr;
+    use.reset();
     return ssOk;
 }
 
@@ -312,9 +314,10 @@ static SsRc readHeader(PvrVolume& volume, const std::string& name, std::uint32_t
     return ssOk;
 }
 
-static PvrRequest toRead(const std::string& name)
+static PvrRequest toRead(const std::string& name, bool staysOpen = false)
 {
     PvrRequest request{name};
+    request.staysOpen = staysOpen;
     request.use.clear();
     return request;
 }
@@ -324,7 +327,7 @@ SsRc asReadSdHeader(const DevClassPointer& devClass, const std::string& name, st
 {
     PvrMountPoint mountPoint;
     std::unique_ptr<PvrVolume> volume;
-    if (const PvrRc rc = mountPoint.acquire(devClass, true)) return asMapRc(rc);
+    if (const PvrRc rc = mountPoint.acquire(devClass, PvrRank::stream, true)) return asMapRc(rc);
     if (const PvrRc rc = pvrOpen(std::move(mountPoint), toRead(name), volume)) return asMapRc(rc);
     return readHeader(*volume, name, number, header);
 }
@@ -348,7 +351,8 @@ SsRc AsSdInput::checkHeader()
 SsRc AsSdInput::openNext()
 {
     if (next == names.size()) return ssPastEnd;
-    if (const PvrRc rc = pvrOpen(std::move(mountPoint), toRead(names[next++]), volume)) return asMapRc(rc);
+    if (const PvrRc rc = pvrOpen(std::move(mountPoint), toRead(names[next++], readsAhead), volume)) return asMapRc(rc);
+    use.emplace(Media{MediaState::inputInUse, {}, names[next - 1]});
     if (const SsRc rc = checkHeader()) return rc;
     outMsgf(SS_IMPORT_VOL_OPEN, names[next - 1], static_cast<int>(next));
     if (readsAhead && volume->canReadAhead()) startAhead();
@@ -358,7 +362,7 @@ SsRc AsSdInput::openNext()
 SsRc AsSdInput::open(const AsSdPlace& from)
 {
     if (!pvrTypeOf(*devClass)) return ssBadForClass;
-    if (const PvrRc rc = mountPoint.acquire(devClass, true)) return asMapRc(rc);
+    if (const PvrRc rc = mountPoint.acquire(devClass, PvrRank::stream, true)) return asMapRc(rc);
     next = std::min<std::size_t>(from.volume, names.size());
     if (const SsRc rc = openNext(); rc || from.position.empty()) return rc;
     if (volume->seek(from.position)) return ssDamaged;
@@ -384,6 +388,7 @@ SsRc AsSdInput::goOn()
         ahead = nullptr;
         mountPoint = std::move(volume->mountPoint);
         volume = nullptr;
+        use.reset();
         rc = openNext();
     } else if (rc) {
         outMsgf(SS_IMPORT_VOL_INVALID, names[next - 1]);

@@ -15,6 +15,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -74,6 +75,7 @@ private:
     std::vector<std::string> written; // and what was made for it
     PvrMountPoint mountPoint;         // between two volumes
     std::unique_ptr<PvrVolume> volume;
+    std::optional<MediaNote> use; // of the open one
     std::vector<std::byte> block;
     std::size_t filled = pvrBlockHeader;
     struct Awaited {
@@ -118,6 +120,7 @@ private:
     std::vector<std::byte> itsHeader;
     PvrMountPoint mountPoint;
     std::unique_ptr<PvrVolume> volume;
+    std::optional<MediaNote> use; // of the open one
     std::vector<std::byte> block;
     std::string position;            // of the block
     std::span<const std::byte> left; // of it

@@ -129,6 +129,12 @@ SsRc asMapRc(PvrRc rc)
 
 static constexpr std::uint32_t rowLock = 36002, claimLock = 36004; // fixed: storage agents ask for them
 
+void asRegisterLocks()
+{
+    static constexpr LockType locks[] = {{rowLock, "as volume id"}, {claimLock, "as volume in use", true}};
+    tmRegisterLockTypes(locks);
+}
+
 static SsRc lockRow(tmTxnDesc* txn, std::uint32_t volume, LockMode mode)
 {
     return tmLock(HERE, txn, rowLock, volume, {}, mode) ? ssLockConflict : ssOk;
@@ -151,7 +157,7 @@ SsRc asReadVolume(tmTxnDesc* txn, SequentialVolume& volume)
 SsRc asClaim(tmTxnDesc* txn, std::uint32_t volume, bool waits)
 {
     const LockRc rc = tmLock(HERE, txn, claimLock, volume, {}, LockMode::exclusive, waits);
-    return rc ? (waits ? ssLockConflict : ssVolInUse) : ssOk;
+    return !rc ? ssOk : rc == lockAborted ? ssCancelled : ssVolInUse;
 }
 
 void asUnclaim(tmTxnDesc* txn, std::uint32_t volume) { tmUnlock(txn, claimLock, volume, {}); }

@@ -2,6 +2,7 @@
 // written to or freed room on.
 #include <algorithm>
 
+#include "device/pvropen.h"
 #include "device/pvrretention.h"
 #include "kernel/options.h"
 #include "messages/storage.h"
@@ -21,12 +22,6 @@ AsTxn& AsTxn::partOf(std::int32_t pool)
     std::unique_ptr<AsTxn>& copy = copies[pool];
     if (!copy) copy.reset(new AsTxn(txn, this));
     return *copy;
-}
-
-bool AsTxn::hasMountPoint() const
-{
-    const auto isOpen = [](const auto& copy) { return copy.second->open != nullptr; };
-    return open || inputs || std::any_of(copies.begin(), copies.end(), isOpen);
 }
 
 // ---- The output volume ---------------------------------------------------------------------------------------------
@@ -115,6 +110,8 @@ SsRc AsTxn::leaveOutput(std::int32_t nextPool)
 SsRc AsTxn::endOutput()
 {
     written->row.status = AsStatus::full;
+    if (asIsTape(open->mountPoint.devClass()))
+        asNoteCapacity(written->row.id, written->row.capacity = written->row.written);
     passedOver.insert(written->row.id);
     if (canFlushLater()) {
         flushLater();
@@ -133,21 +130,16 @@ void AsTxn::failOutput(bool isVolumesFault)
     if (isVolumesFault) asNoteError(written->row.id, VolumeAccess::readOnly);
 }
 
-static bool isBusy(SsRc rc) { return rc == ssVolInUse || rc == ssNoMountPoint; }
-
-SsRc AsTxn::openOutput(std::int32_t id, bool othersCanClose)
+SsRc AsTxn::openOutput(std::int32_t id)
 {
     awaitForce();
     if (open && written->row.pool == id && asGoesOn(txn, written->row)) return ssOk;
     if (const SsRc rc = leaveOutput(id)) return rc;
     StoragePool pool;
     if (const SsRc rc = asFindPool(txn, id, pool)) return rc;
-    std::uint32_t busy = 0;
-    const SsRc rc = openNext(pool, busy);
+    const SsRc rc = openNext(pool);
     beginFlushes();
-    if (!isBusy(rc)) return rc;
-    const bool waits = !whole->inputs && (othersCanClose || !whole->hasMountPoint());
-    return waits ? whole->openTogether(id) : rc == ssVolInUse ? ssUnavailable : rc;
+    return rc;
 }
 
 // What was written behind the mark still lies on the volumes, but the next transaction writes over it, as over the data
@@ -195,7 +187,8 @@ static bool isForTests(tmTxnDesc* txn, std::int32_t pool)
 // What is known of a volume only when it is in a drive.
 void AsTxn::noteNew(const PvrVolume& volume, SequentialVolume& row)
 {
-    if (const std::uint64_t bytes = volume.capacity()) row.capacity = bytes;
+    const std::uint64_t bytes = volume.capacity();
+    if (bytes || asIsTape(volume.mountPoint.devClass())) row.capacity = bytes;
     if (std::string kept = volume.attributes(); !kept.empty()) row.attributes = std::move(kept);
     row.isTwoSided = volume.isTwoSided();
 }
@@ -222,6 +215,7 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     const PvrMode mode = position ? PvrMode::write : PvrMode::writeEmpty;
     std::unique_ptr<PvrVolume> volume;
     PvrRequest request{row.name, row.id, mode, capacity, isForTests(txn, row.pool), one.row.written};
+    request.pool = ssPoolName(txn, row.pool);
     request.attributes = one.row.attributes.value_or("");
     request.keptDays = ssGetTxnDesc(txn)->archiveDays;
     PvrRc rc = pvrOpen(std::move(mountPoint), request, volume);
@@ -238,87 +232,65 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     return ssOk;
 }
 
-SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume)
+static PvrRank rankOf(const ThreadContext& user, bool reads)
+{
+    return user.process ? PvrRank::process : reads ? PvrRank::restore : PvrRank::store;
+}
+
+// They wait in the order in which they came; but who would be ended for somebody lets him go first.
+static SsRc claimInTurn(tmTxnDesc* txn, const std::string& name, std::uint32_t volume, PvrMode mode)
+{
+    for (;;) {
+        if (const SsRc rc = asClaim(txn, volume, true)) return rc;
+        const std::vector<Media> others = mediaWaitersFor(name);
+        if (std::none_of(others.begin(), others.end(), [mode](const Media& one) {
+                return pvrMayEnd(rankOf(one.user, one.state == MediaState::inputAccessWait), pvrRankOf(mode));
+            }))
+            return ssOk;
+        asUnclaim(txn, volume);
+    }
+}
+
+SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode)
 {
     VolumeName name{volume};
     if (const SsRc rc = ssFetch(txn, volumeNames, name, ssNoVol); rc && rc != ssNoVol) return rc;
-    const AsWait wait(txn, pool, AsAwaited::outputVolume, name.name);
-    asPreemptWriter(volume);
-    return asClaim(txn, volume, true);
+    Media what{mode == PvrMode::read ? MediaState::inputAccessWait : MediaState::outputAccessWait,
+               ssPoolName(txn, pool), name.name};
+    if (const PvrRc rc = pvrMayWait(what)) return asMapRc(rc);
+    for (const AsUse& one : asListUses()) {
+        if (one.volume != volume) continue;
+        what.holders.push_back(one.user);
+        if (pvrMayEnd(pvrRankOf(mode), rankOf(one.user, !one.isOutput))) (void)pvrEnd(one.user, one.name);
+    }
+    const PvrWait wait(std::move(what));
+    return claimInTurn(txn, name.name, volume, mode);
 }
 
-SsRc AsTxn::openNext(const StoragePool& pool, std::uint32_t& busy)
+// Nobody waits for a volume while he has a mount point for it.
+SsRc AsTxn::openNext(const StoragePool& pool)
 {
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
     if (!devClass) return ssInternal;
-    for (;;) {
+    for (std::uint32_t awaited = 0;;) {
         PvrMountPoint mountPoint = std::move(kept);
         if (!mountPoint)
-            if (const PvrRc rc = mountPoint.acquire(devClass, false)) return asMapRc(rc);
+            if (const PvrRc rc = mountPoint.acquire(devClass, pvrRankOf(PvrMode::write), true, {}, pool.name))
+                return asMapRc(rc);
         SequentialVolume row;
-        if (const SsRc rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy)) return rc;
-        claim.lessen(asRoomOn(row, *devClass));
-        const SsRc rc = openChosen(std::move(mountPoint), row);
-        if (!rc || rc == ssCancelled) return rc; // else the next one
-    }
-}
-
-// ---- Several at once -----------------------------------------------------------------------------------------------
-
-SsRc AsTxn::closeAll(std::vector<std::int32_t>& pools)
-{
-    std::vector<AsTxn*> parts{this};
-    for (const auto& [pool, copy] : copies) parts.push_back(copy.get());
-    for (AsTxn* const part : parts) {
-        part->kept.release();
-        if (!part->open) continue;
-        const std::int32_t pool = part->written->row.pool;
-        if (std::find(pools.begin(), pools.end(), pool) == pools.end()) pools.push_back(pool);
-        if (const SsRc rc = part->closeOutput()) return rc;
-    }
-    return ssOk;
-}
-
-SsRc AsTxn::getMountPoints(const std::vector<std::int32_t>& pools)
-{
-    std::vector<DevClassPointer> classes;
-    for (const std::int32_t id : pools) {
-        StoragePool pool;
-        if (const SsRc rc = asFindPool(txn, id, pool)) return rc;
-        classes.push_back(pvrFindDevClass(pool.classId));
-        if (!classes.back()) return ssInternal;
-    }
-    std::vector<PvrMountPoint> mountPoints;
-    PvrRc rc = PvrMountPoint::acquireAll(classes, false, mountPoints);
-    if (rc == pvrNoMountPoint && asMayWait()) {
-        const AsWait wait(txn, pools.front(), AsAwaited::outputMountPoint, classes.front()->name);
-        rc = PvrMountPoint::acquireAll(classes, true, mountPoints);
-    }
-    for (std::size_t i = 0; !rc && i < pools.size(); i++) partOf(pools[i]).kept = std::move(mountPoints[i]);
-    return asMapRc(rc);
-}
-
-// Nobody waits for a volume while he has a mount point, nor for a mount point while he has another one. When a volume
-// that was open before cannot be had again, whoever writes to it is told.
-SsRc AsTxn::openTogether(std::int32_t wanted)
-{
-    std::vector<std::int32_t> pools{wanted};
-    std::int32_t busyPool = 0;
-    for (std::uint32_t busy = 0;;) {
-        if (const SsRc rc = closeAll(pools)) return rc;
-        if (const SsRc rc = busy ? asAwaitVolume(txn, busyPool, busy) : ssOk) return rc;
-        const std::uint32_t awaited = std::exchange(busy, 0);
-        SsRc result = getMountPoints(pools);
-        for (std::size_t i = 0; !result && !busy && i < pools.size(); i++) {
-            StoragePool pool;
-            busyPool = pools[i];
-            SsRc rc = asFindPool(txn, busyPool, pool);
-            if (!rc) rc = partOf(busyPool).openNext(pool, busy);
-            if (rc != ssVolInUse) busy = 0;
-            if (busyPool == wanted) result = rc == ssVolInUse ? ssOk : rc;
+        std::uint32_t busy = 0;
+        SsRc rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy);
+        if (awaited) asUnclaim(txn, std::exchange(awaited, 0)); // when it was chosen, it is claimed once more
+        if (rc == ssVolInUse) {
+            mountPoint.release();
+            if ((rc = asAwaitVolume(txn, pool.id, busy, PvrMode::write))) return rc;
+            awaited = busy;
+            continue;
         }
-        if (awaited) asUnclaim(txn, awaited); // when it was chosen, it is claimed once more
-        if (result || !busy) return result;
+        if (rc) return rc;
+        claim.lessen(asRoomOn(row, *devClass));
+        rc = openChosen(std::move(mountPoint), row);
+        if (!rc || rc == ssCancelled) return rc; // else the next one
     }
 }
 

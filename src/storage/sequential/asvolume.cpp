@@ -166,14 +166,23 @@ void asNoteError(std::uint32_t volume, VolumeAccess access)
     outMsgf(access == VolumeAccess::readOnly ? SS_VOL_NOW_READO_ERR : SS_VOL_IS_UNAV, row.name);
 }
 
-void asNoteReadError(std::uint32_t volume)
+// In a transaction of its own.
+template <typename Value>
+static void note(std::uint32_t volume, Value SequentialVolume::*column, Value value, bool adds)
 {
     tmTxn txn(HERE);
     SequentialVolume row{volume};
     if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;
-    row.readErrors++;
-    if (sequentialVolumes.update(txn, row, &SequentialVolume::readErrors) || txn.end())
-        outDiagf(HERE, "A read error on %s could not be kept.", row.name.c_str());
+    row.*column = adds ? row.*column + value : value;
+    if (sequentialVolumes.update(txn, row, column) || txn.end())
+        outDiagf(HERE, "What was learned of volume %s could not be kept.", row.name.c_str());
+}
+
+void asNoteReadError(std::uint32_t volume) { note(volume, &SequentialVolume::readErrors, 1U, true); }
+
+void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes)
+{
+    note(volume, &SequentialVolume::capacity, bytes, false);
 }
 
 SsRc asNoteReuse(const SequentialVolume& volume)

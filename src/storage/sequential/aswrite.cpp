@@ -89,7 +89,7 @@ SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish
         if (const SsRc failed = part.awaitRoom(pool)) return failed;
     }
     if (!rc && !part.chosen.mountPoint.take()) rc = ssMountRefused;
-    if (!rc) rc = part.openOutput(pool, true);
+    if (!rc) rc = part.openOutput(pool);
     if (rc) {
         part.endExpected();
         return rc;
@@ -129,6 +129,7 @@ std::optional<int> AsOutput::await(std::uint64_t transfer)
 void AsOutput::leave()
 {
     way->volume = part.takeOutput();
+    way->volume->leaveToOthers();
     const auto rest = [left = std::move(way)] {
         left->transfers.awaitAll();
         return 0;

@@ -2,6 +2,7 @@
 // one, and is told in which drive it is. The program runs for as long as the volume is there.
 #include <map>
 
+#include "db/tmwaits.h"
 #include "device/mms/external/extmanager.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
@@ -92,7 +93,7 @@ static MmsRc awaitReady(const Mounting& one)
     PvrRc rc;
     do {
         rc = one.type.readLabel(device, label);
-    } while ((rc == pvrNoVolume || rc == pvrUnreachable) && clockMonotonicNs() < end && !pvrIsUnwanted() &&
+    } while ((rc == pvrNoVolume || rc == pvrUnreachable) && clockMonotonicNs() < end && !tmIsUnwanted() &&
              !pkDelayThread(pauseMs));
     if (one.type.endUse) one.type.endUse(device, false);
     if (rc != pvrNoVolume && rc != pvrUnreachable) return mmsOk;

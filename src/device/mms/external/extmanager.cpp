@@ -1,4 +1,5 @@
 #include "device/mms/external/extmanager.h"
+#include "db/tmwaits.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -69,7 +70,7 @@ int ExtManager::exchange(const std::string& request, std::string& told, std::uin
     std::string answer;
     int error = 0;
     while ((error = program.readLine(answer, longest, lookAgainMs)) == ETIMEDOUT)
-        if (clockMonotonicNs() > end || (minutes && pvrIsUnwanted())) break;
+        if (clockMonotonicNs() > end || (minutes && tmIsUnwanted())) break;
     if (error) return isNotAnswered;
     TRACE(MMSLIB, "The manager of library %s: %s", library.c_str(), answer.c_str());
     const std::string_view line = strTrim(answer);
@@ -136,7 +137,7 @@ public:
     {
         static constexpr std::uint32_t lookAgainMs = 500;
         const Locked lock(mutex);
-        while (isStarting && !pvrIsUnwanted()) (void)hasStarted.waitFor(mutex, lookAgainMs);
+        while (isStarting && !tmIsUnwanted()) (void)hasStarted.waitFor(mutex, lookAgainMs);
         isMine = !isStarting;
         isStarting = true;
     }

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "db/tmwaits.h"
 #include "device/mms/l8tx/l8txlibrary.h"
 #include "device/mms/mms_private.h"
 #include "device/virtual/virtuallibrary.h"
@@ -14,7 +15,7 @@ bool FlagWaitAWhile()
 {
     static constexpr std::uint32_t secondMs = 1000, seconds = 15;
     for (std::uint32_t i = 0; i < seconds; i++)
-        if (pkDelayThread(secondMs) || pvrIsUnwanted()) return false;
+        if (pkDelayThread(secondMs) || tmIsUnwanted()) return false;
     return true;
 }
 

@@ -1,6 +1,7 @@
 // The changers of SCSI libraries: one request at a time, with what is tried before it counts as failed.
 #include <set>
 
+#include "db/tmwaits.h"
 #include "device/mms/mms_private.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/strings.h"
@@ -101,7 +102,7 @@ bool ScsiChanger::callsOperator(std::uint64_t& toldNs, std::uint64_t beganNs) co
         outMountMsgf(MMS_LIB_INTERVENTION, library);
     }
     for (std::uint32_t i = 0; i < pauses; i++)
-        if (pkDelayThread(pauseMs) || pvrIsUnwanted()) return false;
+        if (pkDelayThread(pauseMs) || tmIsUnwanted()) return false;
     return true;
 }
 

@@ -103,7 +103,7 @@ private:
 
 // ---- What the library type does ------------------------------------------------------------------------------------
 
-[[nodiscard]] MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, bool waits,
+[[nodiscard]] MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
                                  std::vector<std::shared_ptr<void>>& reserved);
 [[nodiscard]] MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive);
 bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes);

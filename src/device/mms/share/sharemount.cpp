@@ -1,4 +1,5 @@
 // Mount points and mounted volumes of libraries that another server has.
+#include "db/tmwaits.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/share/sharelibrary.h"
 #include "device/pvrshare.h"
@@ -62,7 +63,7 @@ static MmsRc ask(const Library& library, const DevClass& devClass, const LibShar
     const ShareManager::Wait wait(manager);
     const int rc = smAcquireMountPoint(*manager, describe(devClass), wanted, tokens, result);
     if (rc == libShareLost) shareLose(library.name);
-    if (rc && pvrIsUnwanted()) return mmsCancelled;
+    if (rc && tmIsUnwanted()) return mmsCancelled;
     return rc ? mmsFailed : result ? answerOf(result) : mmsOk;
 }
 
@@ -91,7 +92,7 @@ static void takeUnreserved(const Library& library, const DevClass& devClass, std
     }
 }
 
-MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, bool waits,
+MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
                    std::vector<std::shared_ptr<void>>& reserved)
 {
     const LibraryPointer library = MmsFindLibDesc(devClass->library);
@@ -99,9 +100,8 @@ MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, bool wait
     takeUnreserved(*library, *devClass, count, reserved);
     if (reserved.size() == count) return mmsOk;
     std::vector<LibShareToken> tokens;
-    const std::uint32_t isForClient = pkGetThreadContext().process ? 0 : 1;
     const LibShareWanted wanted{
-        .outputs = static_cast<std::uint32_t>(count - reserved.size()), .waits = waits, .priority = isForClient};
+        .outputs = static_cast<std::uint32_t>(count - reserved.size()), .waits = waits, .priority = rank};
     if (const MmsRc rc = ask(*library, *devClass, wanted, tokens)) return rc;
     for (const LibShareToken& token : tokens) {
         const auto mountPoint = std::make_shared<ShareMountPoint>(*library, devClass, token);
@@ -124,7 +124,9 @@ static MmsRc findMountPoint(const Library& library, const DevClassPointer& devCl
         return mmsOk;
     }
     std::vector<std::shared_ptr<void>> reserved;
-    if (const MmsRc rc = ShareReserve(devClass, 1, true, reserved)) return rc;
+    if (const MmsRc rc =
+            ShareReserve(devClass, 1, static_cast<std::uint32_t>(pvrRankOf(PvrMode::write)), true, reserved))
+        return rc;
     found = std::static_pointer_cast<ShareMountPoint>(reserved.front());
     return mmsOk;
 }
@@ -182,7 +184,7 @@ static MmsRc refuse(const Mounting& one, int result)
 {
     enum { noVolume = 3, unknown = 46 };
     outMountMsgf(SHARE_MOUNT_REFUSED, nameOf(one.mount));
-    if (pvrIsUnwanted()) return mmsCancelled;
+    if (tmIsUnwanted()) return mmsCancelled;
     return result == noVolume || result == unknown ? mmsTold : mmsFailed;
 }
 
@@ -228,7 +230,7 @@ static MmsRc awaitLabel(const Mounting& one)
     const std::string drive = MmsGetDriveName(one.drive.definition());
     std::string label;
     PvrRc rc = one.type.readLabel(one.drive.device(), label);
-    while ((rc == pvrUnreachable || rc == pvrNoVolume) && clockMonotonicNs() < end && !pvrIsUnwanted() &&
+    while ((rc == pvrUnreachable || rc == pvrNoVolume) && clockMonotonicNs() < end && !tmIsUnwanted() &&
            !pkDelayThread(pauseMs))
         rc = one.type.readLabel(one.drive.device(), label);
     if (!rc && label == one.open.volume) return mmsOk;

@@ -1,0 +1,293 @@
+// Volumes in drives and open ones, and what becomes of them while their user has to wait.
+#include "device/pvropen.h"
+
+#include <algorithm>
+#include <atomic>
+#include <list>
+#include <map>
+
+#include "device/mms/mmsmounted.h"
+#include "messages/device.h"
+#include "messages/storage.h"
+#include "output/outmsg.h"
+#include "platform/mutex.h"
+
+// ---- In drives -----------------------------------------------------------------------------------------------------
+
+// Who opens a volume again and again, with each of his transactions, has it mounted once.
+static void tellMounted(const PvrTypeRow& type, const std::string& volume, const MmsDrive* drive)
+{
+    using User = std::pair<std::uint32_t, std::uint32_t>; // session and process
+    static constexpr std::size_t most = 10'000;
+    static pkMutex mutex("&PVRV->told");
+    static std::map<std::string, User> lastUsers GUARDED_BY(mutex);
+    const ThreadContext context = pkGetThreadContext();
+    {
+        const Locked lock(mutex);
+        if (lastUsers.size() > most) lastUsers.clear();
+        const User user(context.session, context.process);
+        const auto [last, isFirst] = lastUsers.emplace(volume, user);
+        if (!isFirst && std::exchange(last->second, user) == user) return;
+    }
+    if (drive)
+        outMsgf(FILE_VOLUME_MOUNTED, type.name, volume, drive->definition().name, drive->definition().library);
+    else
+        outMsgf(MOUNT_COMPLETE, type.name, volume);
+}
+
+static PvrRc tellDenied(const std::string& volume, MmsRc rc)
+{
+    struct Denial {
+        PvrRc rc;
+        Message<Text> message;
+        Message<> ofScratch;
+    };
+    const Denial denial = rc == mmsCancelled
+                              ? Denial{pvrCancelled, SS_MOUNT_DENIED_CANCELLED, SS_SCRATCH_DENIED_CANCELLED}
+                          : rc == mmsTold ? Denial{pvrNoVolume, SS_MOUNT_DENIED_VOL_UNAV, SS_SCRATCH_DENIED_VOL_UNAV}
+                                          : Denial{pvrFailed, SS_MOUNT_DENIED_FAILED, SS_SCRATCH_DENIED_FAILED};
+    if (volume.empty())
+        outMsgf(denial.ofScratch);
+    else
+        outMsgf(denial.message, volume);
+    return denial.rc;
+}
+
+PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive, const std::string& pool)
+{
+    const MediaNote note({mount.writes ? MediaState::outputMountWait : MediaState::inputMountWait, pool, mount.volume});
+    const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
+    MmsRc rc = mmsOk;
+    if (type && type->readLabel) {
+        rc = MmsUseVolume(mount, staysAfterUse, drive);
+    } else {
+        drive = std::make_shared<MmsDrive>();
+        rc = MmsMountVolume(mount, *drive);
+    }
+    if (!rc) return pvrOk;
+    drive = nullptr;
+    return rc == mmsNoFreeDrive ? pvrNoMountPoint : tellDenied(mount.volume, rc);
+}
+
+PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t, const char* ending, std::string& name)
+{
+    MmsMount mount{.devClass = std::make_shared<const DevClass>(devClass)};
+    mount.writes = mount.isEmpty = true;
+    mount.lastUse = MmsLastUseOf(ending);
+    std::shared_ptr<MmsDrive> drive;
+    const PvrRc rc = pvrMount(mount, true, drive);
+    name = mount.volume;
+    return rc;
+}
+
+static PvrRc mountInLibrary(const DevClassPointer& devClass, PvrRequest& request, std::shared_ptr<MmsDrive>& drive)
+{
+    MmsMount mount{.devClass = devClass, .volume = request.name};
+    mount.writes = request.mode != PvrMode::read;
+    mount.isEmpty = request.mode == PvrMode::writeEmpty;
+    mount.lastUse = MmsLastUseOf(request.use);
+    const bool isOfPool = request.use == PvrRequest().use;
+    if (const PvrRc rc = pvrMount(mount, isOfPool, drive, request.pool)) return rc;
+    request.device = drive->device();
+    request.drive = drive.get();
+    return pvrOk;
+}
+
+// ---- Open ones -----------------------------------------------------------------------------------------------------
+
+class PvrOpenVolume final : public PvrVolume
+{
+public:
+    explicit PvrOpenVolume(PvrRequest wanted);
+    ~PvrOpenVolume() override;
+    PvrRc open(PvrMountPoint on);
+    bool canLieDown() const { return user == pkGetThreadIndex() && mountPoint && !request.staysOpen && !keepsParts(); }
+    void layDown();
+    void takeUp(PvrMountPoint on, PvrRc rc);
+
+    std::string position() const override
+    {
+        const Use held(*this);
+        return medium ? medium->position() : place;
+    }
+    PvrRc seek(std::string_view to) override
+    {
+        return use([to](PvrVolume& on) { return on.seek(to); });
+    }
+    PvrRc skip(std::uint64_t blocks) override
+    {
+        return use([blocks](PvrVolume& on) { return on.skip(blocks); });
+    }
+    PvrRc write(std::span<std::byte> block) override;
+    PvrRc read(std::span<std::byte> block) override
+    {
+        return use([block](PvrVolume& on) { return on.read(block); });
+    }
+    PvrRc readNext(std::span<std::byte> block, std::size_t& size) override
+    {
+        return use([&](PvrVolume& on) { return on.readNext(block, size); });
+    }
+    PvrRc flush() override
+    {
+        return use([](PvrVolume& on) { return on.flush(); });
+    }
+    PvrRc endPart(std::string& part) override
+    {
+        return use([&part](PvrVolume& on) { return on.endPart(part); });
+    }
+    PvrRc readAhead(std::uint64_t blocks, std::span<std::byte> block, std::size_t& size) override
+    {
+        return medium->readAhead(blocks, block, size);
+    }
+    bool canReadAhead() const override { return request.staysOpen && medium->canReadAhead(); }
+    // Not when the next one needs its drive.
+    bool flushesUnmounted() const override { return medium && !drive && medium->flushesUnmounted(); }
+    std::uint64_t capacity() const override { return medium ? medium->capacity() : 0; }
+    std::string attributes() const override { return medium ? medium->attributes() : ""; }
+    bool isTwoSided() const override { return medium && medium->isTwoSided(); }
+    bool keepsParts() const override { return medium && medium->keepsParts(); }
+    void leaveToOthers() override { user = -1; }
+
+private:
+    struct Use { // not while it lies down
+        explicit Use(const PvrOpenVolume& on) : lock(on.mutex)
+        {
+            while (on.isDown) on.changed.wait(on.mutex);
+        }
+        const Locked lock;
+    };
+    template <typename Work> PvrRc use(Work work)
+    {
+        const Use held(*this);
+        return medium ? work(*medium) : lost;
+    }
+
+    std::atomic<ThreadIndex> user = pkGetThreadIndex(); // lays it down when it waits
+    PvrRequest request;
+    std::unique_ptr<PvrVolume> medium{}; // null: it lies down, or is lost
+    std::string place{};                 // where it was laid down
+    PvrRc lost = pvrOk;
+    mutable pkMutex mutex{"&volP->mutex"};
+    mutable pkCondition changed{"&volP->changed"};
+    bool isDown = false;
+};
+
+static pkMutex openMutex("&PVRV->open");
+static std::list<PvrOpenVolume*> allOpen GUARDED_BY(openMutex);
+
+PvrOpenVolume::PvrOpenVolume(PvrRequest wanted) : request(std::move(wanted))
+{
+    name = request.name;
+    const Locked lock(openMutex);
+    allOpen.push_back(this);
+}
+
+PvrOpenVolume::~PvrOpenVolume()
+{
+    const Locked lock(openMutex);
+    allOpen.remove(this);
+}
+
+PvrRc PvrOpenVolume::open(PvrMountPoint on)
+{
+    const PvrTypeRow* const type = pvrTypeOf(on.devClass());
+    if (!type) return pvrFailed;
+    PvrRequest mounted = request;
+    if (pvrUsesLibrary(on.devClass()))
+        if (const PvrRc rc = mountInLibrary(on.devClassPointer(), mounted, drive)) return rc;
+    if (const PvrRc rc = type->open(on.devClass(), mounted, medium)) return rc;
+    on.tellVolume(request.name, request.mode);
+    tellMounted(*type, request.name, drive.get());
+    mountPoint = std::move(on);
+    return pvrOk;
+}
+
+// What is known of a new volume when it has been begun, it is opened with again.
+PvrRc PvrOpenVolume::write(std::span<std::byte> block)
+{
+    return use([&](PvrVolume& on) {
+        const PvrRc rc = on.write(block);
+        if (rc) return rc;
+        if (std::string kept = on.attributes(); !kept.empty()) request.attributes = std::move(kept);
+        request.mode = PvrMode::write;
+        request.written += block.size();
+        return rc;
+    });
+}
+
+void PvrOpenVolume::layDown()
+{
+    const Use held(*this);
+    isDown = true;
+    place = request.mode == PvrMode::writeEmpty ? "" : medium->position();
+    lost = request.mode == PvrMode::write ? medium->flush() : pvrOk;
+    medium.reset();
+    drive.reset();
+    mountPoint.release();
+}
+
+void PvrOpenVolume::takeUp(PvrMountPoint on, PvrRc rc)
+{
+    if (!lost) lost = rc;
+    if (!lost) lost = open(std::move(on));
+    if (!lost && !place.empty()) lost = medium->seek(place);
+    if (lost) medium.reset();
+    const Locked lock(mutex);
+    isDown = false;
+    changed.broadcast();
+}
+
+PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
+{
+    auto opened = std::make_unique<PvrOpenVolume>(request);
+    if (const PvrRc rc = opened->open(std::move(mountPoint))) return rc;
+    volume = std::move(opened);
+    return pvrOk;
+}
+
+// ---- Waits ---------------------------------------------------------------------------------------------------------
+
+PvrWait::PvrWait(Media what)
+{
+    {
+        const Locked lock(openMutex);
+        std::copy_if(allOpen.begin(), allOpen.end(), std::back_inserter(volumes),
+                     [](const PvrOpenVolume* one) { return one->canLieDown(); });
+    }
+    for (PvrOpenVolume* const one : volumes) {
+        classes.push_back(one->mountPoint.devClassPointer());
+        rank = std::min(rank, one->mountPoint.rank());
+        one->layDown();
+    }
+    PvrKeep::giveUp();
+    if (what.state == MediaState::mountPointWait && !classes.empty()) what.other = classes.front()->name;
+    note.emplace(std::move(what));
+}
+
+void PvrWait::openAgain(PvrRc rc, std::vector<PvrMountPoint> on)
+{
+    on.resize(volumes.size());
+    for (std::size_t i = 0; i < volumes.size(); i++) volumes[i]->takeUp(std::move(on[i]), rc);
+    volumes.clear();
+}
+
+PvrWait::~PvrWait()
+{
+    note.reset();
+    if (volumes.empty()) return;
+    note.emplace(Media{MediaState::mountPointWait, {}, classes.front()->name});
+    std::vector<PvrMountPoint> mountPoints;
+    const PvrRc rc = PvrMountPoint::acquireAll(classes, rank, true, mountPoints, &*note);
+    openAgain(rc, std::move(mountPoints));
+}
+
+PvrRc PvrWait::takeUp(const DevClassPointer& more, PvrRank itsRank, PvrMountPoint& mountPoint)
+{
+    std::vector<PvrMountPoint> mountPoints;
+    std::vector<DevClassPointer> all = classes;
+    all.push_back(more);
+    if (const PvrRc rc = PvrMountPoint::acquireAll(all, itsRank, true, mountPoints, &*note)) return rc;
+    mountPoint = std::move(mountPoints.back());
+    openAgain(pvrOk, std::move(mountPoints));
+    return pvrOk;
+}
