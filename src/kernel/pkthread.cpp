@@ -147,7 +147,10 @@ static void runThread(Thread& thread, std::function<int()> routine)
     const Locked lock(table.mutex);
     thread.result = result;
     thread.ended = true;
-    if (thread.detached) table.remove(thread);
+    if (thread.detached) {
+        threadDetach();
+        table.remove(thread);
+    }
     table.threadEnded.broadcast();
     self = nullptr;
 }
@@ -173,7 +176,6 @@ int pkCreateThread(std::string_view name, std::function<int()> routine, ThreadIn
         return -1;
     }
     thread->handle = handle;
-    if (!index) threadDetach(handle);
     return 0;
 }
 
@@ -183,8 +185,9 @@ void pkDetachThread(ThreadIndex index)
     const ThreadPointer thread = table.findUnclaimed(index);
     if (!thread) return;
     thread->detached = true;
-    threadDetach(thread->handle);
-    if (thread->ended) table.remove(*thread);
+    if (!thread->ended) return;
+    threadJoin(thread->handle);
+    table.remove(*thread);
 }
 
 int pkJoinThread(ThreadIndex index)

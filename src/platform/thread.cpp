@@ -31,7 +31,7 @@ int threadStart(Routine routine, pthread_t& thread)
 
 void threadJoin(pthread_t thread) { pthread_join(thread, nullptr); }
 
-void threadDetach(pthread_t thread) { pthread_detach(thread); }
+void threadDetach() { pthread_detach(pthread_self()); }
 
 int threadNumber()
 {

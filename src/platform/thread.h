@@ -11,7 +11,8 @@
 // 0 or the system's error number. The routine must not throw. Each thread is joined or detached, once.
 [[nodiscard]] int threadStart(std::function<void()> routine, pthread_t& thread);
 void threadJoin(pthread_t thread);
-void threadDetach(pthread_t thread);
+// The calling thread will not be joined. Nobody can say that of another one: it may be gone while he looks at it.
+void threadDetach();
 
 // Of the calling thread.
 int threadNumber();                        // as top and the debugger show it; never 0
