@@ -91,7 +91,11 @@ public:
             server.start();
             for (;;) pause();
         }
-        must(untilTrue([this] { return static_cast<bool>(server.connect()); }, 60'000), "the server does not start");
+        const auto isReady = [this] {
+            Connection connection = server.connect();
+            return connection && TestClient(std::move(connection)).signOn({.name = "ANN"}) == signOnAccepted;
+        };
+        must(untilTrue(isReady, 60'000), "the server does not start");
     }
     void kill()
     {

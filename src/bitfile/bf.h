@@ -149,8 +149,8 @@ void bfEndRtrv(BfSession& session);
 // ---- Where objects lie ---------------------------------------------------------------------------------------------
 
 struct BfOrder {                            // whoever reads many objects is fastest when he reads them in this order
-    std::uint32_t volume = 0;               // 0: on disk, where it does not matter
-    std::uint64_t position = 0, offset = 0; // on the volume, and in the aggregate
+    std::uint32_t volume = 0;               // 0: on disk
+    std::uint64_t position = 0, offset = 0; // on the volume, on disk the bitfile itself; and in the aggregate
 };
 [[nodiscard]] BfRc bfGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order); // bfNotFound
 

@@ -220,8 +220,12 @@ BfRc bfGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order)
     order = {};
     AggregatedFile place;
     BfCopy copy;
-    const BfRc rc = findPlace(txn, id, place, copy);
-    if (rc || copy.cluster.strategy == Strategy::disk || copy.stored.segments.empty()) return rc;
+    if (const BfRc rc = findPlace(txn, id, place, copy)) return rc;
+    if (copy.cluster.strategy == Strategy::disk) {
+        order = {0, copy.id, place.offset};
+        return bfOk;
+    }
+    if (copy.stored.segments.empty()) return bfOk;
     const SsSegment& first = copy.stored.segments.front();
     order = {first.volume, (std::uint64_t{first.start} << 32) + first.offset, place.offset};
     return bfOk;

@@ -1,5 +1,6 @@
 #include "export/xichoose.h"
 
+#include <algorithm>
 #include <deque>
 #include <map>
 #include <tuple>
@@ -71,9 +72,30 @@ XiRc XiChosenFiles::add(const ExportObject& file)
     return tellTable(HERE, rc, DIAG_TB_INSERT);
 }
 
+// Sessions that store at the same time take the ids in turns, and each has a place of its own.
+static XiRc orderByPlace(std::vector<ExportObject>& files)
+{
+    const tmTxn reads(HERE);
+    if (!reads) return xiTxnFailed;
+    BfOrders orders;
+    std::vector<std::pair<BfOrder, ExportObject>> placed;
+    for (const ExportObject& file : files) {
+        BfOrder order;
+        const BfRc rc = file.volume || !file.size ? bfOk : orders.find(reads, file.id, order);
+        if (rc && rc != bfNotFound) return xiInternal;
+        placed.emplace_back(order, file);
+    }
+    const auto place = [](const auto& one) {
+        return std::tuple(one.second.volume, one.second.position, one.first.position, one.first.offset);
+    };
+    std::stable_sort(placed.begin(), placed.end(), [&](const auto& a, const auto& b) { return place(a) < place(b); });
+    for (std::size_t i = 0; i < files.size(); i++) files[i] = std::move(placed[i].second);
+    return xiOk;
+}
+
 XiRc XiChosenFiles::readPiece()
 {
-    static constexpr std::size_t pieceSize = 1000;
+    static constexpr std::size_t pieceSize = 8192;
     const std::array low{tbfield::get(last.identifier), tbfield::get(last.volume), tbfield::get(last.position),
                          tbfield::get(last.id)};
     const std::array high{tbfield::get(identifier)};
@@ -96,7 +118,7 @@ XiRc XiChosenFiles::readPiece()
     piece = std::move(found);
     given = 0;
     if (!piece.empty()) last = piece.back();
-    return tellTable(HERE, rc, DIAG_TB_FETCH);
+    return rc ? tellTable(HERE, rc, DIAG_TB_FETCH) : orderByPlace(piece);
 }
 
 bool XiChosenFiles::next(ExportObject& file, XiRc& failure)
@@ -151,7 +173,7 @@ private:
     int tableRc = tbOk;
     BfOrders orders;
     std::unordered_set<std::uint64_t> grouped; // of this filespace, that have been added
-    // What lies on disk can be read in any order. It goes by what the importing server stores together.
+    // What lies on disk goes by what the importing server stores together.
     std::map<std::tuple<std::uint32_t, std::uint32_t, ImCopy, std::uint32_t>, std::uint32_t> kinds;
 };
 } // namespace

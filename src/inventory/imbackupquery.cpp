@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "bitfile/bforders.h"
 #include "command/admnode.h"
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
@@ -312,7 +313,7 @@ ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& exp
 
 // ---- Reading the data ----------------------------------------------------------------------------------------------
 
-ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order)
+ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order, BfOrders* known)
 {
     order = {};
     if (options.sharedObjects) {
@@ -320,7 +321,7 @@ ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order)
         if (const ImRc rc = imGetObject(txn, id, object)) return rc;
         if (object.sharesWith.value_or(0)) id = *object.sharesWith;
     }
-    const BfRc rc = bfGetRtrvOrder(txn, id, order);
+    const BfRc rc = known ? known->find(txn, id, order) : bfGetRtrvOrder(txn, id, order);
     if (!rc || rc == bfNotFound) return imOk;
     outDiagf(HERE, "Error %d getting retrieve order for object %s.", rc, imFormatId(id).c_str());
     return imInternal;

@@ -104,7 +104,8 @@ private:
 [[nodiscard]] ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& expires);
 
 // Where it is read from; with the option for shared objects that is where its data really lies. Zeros: nobody knows.
-[[nodiscard]] ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order);
+// Who asks for many objects hands over what he has learned.
+[[nodiscard]] ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order, class BfOrders* known = nullptr);
 
 // Whether the reader may have the data of a backup now. imNotFound: there is none, or its client has deleted it;
 // imNotAuthorized.

@@ -1,13 +1,16 @@
 // Running restores. Their sessions take the objects in batches, each of which is found by a short query, so that the
-// filespace is not held while clients receive. What a session does not send, another one does. What lies on sequential
-// volumes is listed meanwhile, and sent when all has been found. The row of a restore says where the search begins when
-// the restore is taken up again: nothing before that is left to be sent, but for what is listed.
+// filespace is not held while clients receive, and sent in the order in which it lies on disk. What a session does not
+// send, another one does. What lies on sequential volumes is listed. The row of a restore says where the search goes on
+// when the restore is taken up again: what was found before that is sent, or listed.
 #include "inventory/imrestore.h"
 
 #include <algorithm>
+#include <deque>
 #include <map>
 #include <set>
+#include <tuple>
 
+#include "bitfile/bforders.h"
 #include "inventory/im_private.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
@@ -21,19 +24,7 @@
 #include "output/format.h"
 #include "output/outmsg.h"
 
-static constexpr std::size_t batchSize = 512;
-
-struct ImRestoreBatch {
-    struct Entry : ImRestoreObject {
-        std::optional<RestoreObject> listed{}; // its row
-    };
-    std::vector<Entry> objects{};
-    bool isBehindListed = false;            // there are objects before it, or among it, whose list is not stored yet
-    std::size_t taken = 0;                  // by the session that has it
-    std::size_t sent = 0;                   // in transactions that have committed
-    const ImRestoreShare* holder = nullptr; // null: it waits for somebody
-};
-using Batch = std::shared_ptr<ImRestoreBatch>;
+static constexpr std::size_t batchSize = 512, largestBatch = 8192; // names that are searched at once
 
 enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 }; // fixed: stored; where the restore goes on
 struct RestorePoint {
@@ -41,23 +32,37 @@ struct RestorePoint {
     std::uint64_t id = 0; // 0: at the begin
 };
 
+struct ImRestoreBatch {
+    struct Entry : ImRestoreObject {
+        std::optional<RestoreObject> listed{}; // its row
+    };
+    std::vector<Entry> objects{};
+    RestorePoint begin{};                   // where it is found again
+    bool isListed = false;                  // all that was not sent then
+    bool isLeft = false;                    // by a session that has ended
+    std::size_t taken = 0;                  // by the session that has it
+    std::size_t sent = 0;                   // in transactions that have committed
+    bool isCommitting = false;              // and it is not known yet
+    const ImRestoreShare* holder = nullptr; // null: it waits for somebody
+};
+using Batch = std::shared_ptr<ImRestoreBatch>;
+
 class ImRestore
 {
 public:
     ImRestore(RestoreSession row, RestoreSession wanted)
-        : row(std::move(row)), wanted(std::move(wanted)), list(this->row.stamp),
-          isListed(this->row.restartState1.value_or(0) != 0), point{static_cast<Phase>(
-                                                                        this->row.restartPhase.value_or(1)),
-                                                                    this->row.restartId.value_or(0)}
+        : row(std::move(row)), wanted(std::move(wanted)), point{static_cast<Phase>(this->row.restartPhase.value_or(1)),
+                                                                this->row.restartId.value_or(0)},
+          list(this->row.stamp)
     {
     }
-    ImRc open(tmTxnDesc* txn); // before anybody else knows it
 
     // Gives the session the next batch. imEnd, imCancelled.
     ImRc take(const ImRestoreShare& holder, bool isFirst, const std::function<bool()>& hasSessionEnded, Batch& batch);
     // As if the session had sent all that it has taken.
     ImRc record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches);
     void handBack(const ImRestoreShare& holder);
+    std::uint16_t takeNewVolumes(); // how many have been found that nobody was told of
 
     const RestoreSession row;    // as it is stored
     const RestoreSession wanted; // with its texts in full
@@ -69,24 +74,39 @@ public:
     std::vector<Batch> unsent GUARDED_BY(mutex); // in the order in which they were found
 
 private:
+    struct Step { // of the search
+        Batch batch = std::make_shared<ImRestoreBatch>();
+        std::vector<ImRestoreFound> sequential{};
+        RestorePoint end{};
+        std::optional<ImBackupPlace> place{};
+    };
     ImRc query(tmTxnDesc* txn, ImBackupsWanted& query) const;
     ImRc findPlace(tmTxnDesc* txn);
-    ImRc find(Batch& batch);
-    ImRc endSearch();
+    ImRc find(Step& step);
+    ImRc search();
+    void add(const Step& step) REQUIRES(mutex);
+    ImRc openList();
+    ImRc store(const Step* step);
+    ImRc write(const std::vector<RestoreObject>& old, const std::vector<RestoreObject>& rows, const RestorePoint& next);
     void needVolume(tmTxnDesc* txn, std::uint32_t volume);
-    ImRc readListed(const ImRestoreList::Part& part, std::vector<ImRestoreBatch::Entry>& objects) const;
+    ImRc read(const ImRestoreShare& holder, ImRestoreReader& reader, Batch& batch) REQUIRES(mutex);
+    bool isSearched() const REQUIRES(mutex) { return isOpen && point.phase == Phase::finished; }
     RestorePoint pointWithout(const ImRestoreShare* holder) const REQUIRES(mutex);
-    ImRc writePoint(tmTxnDesc* txn, const ImRestoreShare* holder);
+    ImRc writePoint(tmTxnDesc* txn, const RestorePoint& next);
 
     // Whoever has the latch may use what follows, and change the points under the mutex.
     XLatch searching GUARDED_BY(mutex);
     std::optional<ImBackupPlace> place;
     bool hasPlace = false;
-    std::set<std::uint32_t> toldVolumes;      // which it needs
-    ImRestoreList list;                       // behind the end of the search guarded by the mutex alone
-    bool isListed;                            // what it had when it was stored counts
-    RestorePoint point;                       // how far the search is
-    std::optional<RestorePoint> beforeListed; // while the list is not stored
+    std::size_t namesAtOnce = batchSize; // the first steps are short: clients wait for them
+    std::set<std::uint32_t> volumes;     // which it needs
+    bool isOpen = false;                 // the list has what was stored
+    RestorePoint point;                  // how far the search is
+
+    ImRestoreList list GUARDED_BY(mutex);
+    std::uint64_t objectsListed GUARDED_BY(mutex) = 0, objectsRead GUARDED_BY(mutex) = 0;
+    std::atomic<std::uint16_t> volumeCount{0};
+    std::uint16_t toldVolumes GUARDED_BY(mutex) = 0; // of them, to the client
 };
 
 // ---- What runs -----------------------------------------------------------------------------------------------------
@@ -152,7 +172,7 @@ ImRc ImRestore::findPlace(tmTxnDesc* txn)
 }
 
 // A difference is of use only behind the version that it was made from.
-static ImRc addWithBase(tmTxnDesc* txn, const BackupObject& backup, std::vector<ImRestoreBatch::Entry>& objects)
+static ImRc addWithBase(tmTxnDesc* txn, BackupObject&& backup, std::vector<ImRestoreBatch::Entry>& objects)
 {
     const bool isDelta = backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
     if (isDelta) {
@@ -166,17 +186,33 @@ static ImRc addWithBase(tmTxnDesc* txn, const BackupObject& backup, std::vector<
         base.backup.low = backup.low;
         if (!rc) objects.push_back(std::move(base));
     }
-    objects.push_back({{backup, isDelta ? *backup.groupId : 0}});
+    const std::uint64_t base = isDelta ? *backup.groupId : 0;
+    objects.push_back({{std::move(backup), base}});
     if (isDelta) objects.back().backup.type = ImObject::fileDelta;
     return imOk;
 }
 
 void ImRestore::needVolume(tmTxnDesc* txn, std::uint32_t volume)
 {
-    if (toldVolumes.insert(volume).second) IssueVolNeededMsg(txn, volume, row.number);
+    if (!volume || !volumes.insert(volume).second) return;
+    volumeCount++;
+    IssueVolNeededMsg(txn, volume, row.number);
 }
 
-ImRc ImRestore::find(Batch& batch)
+// What lies together on disk is read once.
+static ImRc addInOrder(tmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObject*>>& onDisk,
+                       std::vector<ImRestoreBatch::Entry>& objects)
+{
+    objects.reserve(onDisk.size());
+    std::stable_sort(onDisk.begin(), onDisk.end(), [](const auto& a, const auto& b) {
+        return std::tie(a.first.position, a.first.offset) < std::tie(b.first.position, b.first.offset);
+    });
+    for (const auto& [order, backup] : onDisk)
+        if (const ImRc rc = addWithBase(txn, std::move(*backup), objects)) return rc;
+    return imOk;
+}
+
+ImRc ImRestore::find(Step& step)
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
@@ -187,81 +223,163 @@ ImRc ImRestore::find(Batch& batch)
     if (const ImRc rc = this->query(txn, backups)) return rc;
     ImBackupQuery query(txn, {row.sessionNode, row.sessionOwner}, std::move(backups));
     if (place) query.goOnAt(*place);
-    std::optional<ImBackupPlace> at = place;
+    std::optional<ImBackupPlace>& at = step.place = place;
     const auto isAtPlace = [&at](const BackupObject& found) {
         return at && found.type == at->type && found.high == at->high && found.low == at->low;
     };
-    std::vector<ImRestoreList::Found> sequential;
-    std::uint64_t first = 0, last = 0;
+    BfOrders orders;
+    std::deque<BackupObject> rows;
+    std::vector<std::pair<BfOrder, BackupObject*>> onDisk; // of them
     std::size_t examined = 0;
     ImRc rc;
     while (!(rc = query.next())) {
         const BackupObject& found = query.row();
         const bool isSame = isAtPlace(found);
-        if (isSame && !last && point.phase == Phase::behind) continue;
-        if (!isSame && examined >= batchSize) break; // versions of one name stay together
+        if (isSame && !examined && point.phase == Phase::behind) continue;
+        if (!isSame && examined >= namesAtOnce) break; // versions of one name stay together
         const bool isOnWay = found.type == ImObject::directory && wanted.objectClass == onlyFiles;
         at = ImBackupPlace{found.state, found.type, found.high, found.low};
-        const bool isWanted =
-            !isOnWay || !MatchPattern(found.high, wanted.high) || !MatchPattern(found.low, wanted.low);
+        step.end.id = found.id;
+        examined++;
+        if (isOnWay && MatchPattern(found.high, wanted.high) && MatchPattern(found.low, wanted.low)) continue;
         BfOrder order;
-        ImRc failed = isWanted ? imGetRtrvOrder(txn, found.id, order) : imOk;
-        if (!failed && isWanted && !order.volume) failed = addWithBase(txn, found, batch->objects);
-        if (failed) return failed;
-        if (order.volume) {
-            sequential.push_back({found.id, order});
-            needVolume(txn, order.volume);
-        }
-        last = found.id;
-        if (!examined++) first = last;
+        if (const ImRc failed = imGetRtrvOrder(txn, found.id, order, &orders)) return failed;
+        if (order.volume)
+            step.sequential.push_back({found.id, order});
+        else
+            onDisk.emplace_back(order, &rows.emplace_back(found));
+        needVolume(txn, order.volume);
     }
     if (rc && rc != imEnd) return rc;
-    place = std::move(at);
-    hasPlace = true;
-    list.add(sequential);
-    const Locked lock(mutex);
-    if (!beforeListed && !list.isEmpty()) beforeListed = {Phase::at, first};
-    batch->isBehindListed = beforeListed.has_value();
-    if (last) point = {Phase::behind, last};
-    if (!batch->objects.empty()) unsent.push_back(batch);
-    return rc;
+    step.end.phase = rc ? Phase::finished : Phase::behind;
+    return addInOrder(txn, onDisk, step.batch->objects);
 }
 
-// From now on the list counts: in the same transaction the restore goes on without what is in it.
-ImRc ImRestore::endSearch()
+ImRc ImRestore::search()
 {
-    if (const ImRc rc = list.store()) return rc;
+    if (!isOpen) return openList();
+    Step step;
+    step.end.id = point.id;
+    if (const ImRc rc = find(step)) return rc;
+    if (!step.sequential.empty()) {
+        if (const ImRc rc = store(&step)) return rc;
+    } else {
+        const Locked lock(mutex);
+        add(step);
+    }
+    place = std::move(step.place);
+    hasPlace = true;
+    namesAtOnce = std::min(namesAtOnce * 2, largestBatch);
+    if (step.end.phase == Phase::finished && step.end.id) outMsgf(BF_OBJRESTOREVOLLIST_DONE, row.number);
+    return imOk;
+}
+
+void ImRestore::add(const Step& step)
+{
+    step.batch->begin = std::exchange(point, step.end);
+    if (!step.batch->objects.empty()) unsent.push_back(step.batch);
+}
+
+// ---- The list ------------------------------------------------------------------------------------------------------
+
+// Older releases left some that do not count.
+ImRc ImRestore::openList()
+{
+    const bool counts = row.restartState1.value_or(0) != 0;
+    if (!counts && row.restartId)
+        if (const ImRc rc = ImRestoreList(row.stamp).clear()) return rc;
+    const tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    int rc;
+    ImRestoreList stored(row.stamp);
+    std::uint64_t count = 0;
+    for (const RestoreObject& object : restoreObjects.scan(txn, rc, row.stamp)) {
+        stored.add(object);
+        needVolume(txn, object.volume);
+        count++;
+    }
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
+    const Locked lock(mutex);
+    list = std::move(stored);
+    objectsListed = count;
+    isOpen = true;
+    return imOk;
+}
+
+static ImRc removeListed(tmTxnDesc* txn, const RestoreObject& object)
+{
+    const int rc = restoreObjects.remove(txn, object);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, restoreObjects);
+}
+
+ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<RestoreObject>& rows,
+                      const RestorePoint& next)
+{
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    bool hasObjects;
+    for (const RestoreObject& object : old)
+        if (const ImRc rc = removeListed(txn, object)) return rc;
+    for (const RestoreObject& object : rows)
+        if (const int rc = restoreObjects.insert(txn, object))
+            return imTableRc(HERE, rc, DIAG_TB_INSERT, restoreObjects);
+    const ImRc rc = writePoint(txn, next);
+    return rc ? rc : imCommit(HERE, txn);
+}
+
+// Lists all that has been found and not sent, so that the restore goes on behind it. What sessions have left comes
+// first when it is taken up again: the client may have some of it already.
+ImRc ImRestore::store(const Step* step)
+{
+    const tmTxn sending(HERE); // nobody commits meanwhile
+    if (!sending) return imNoMemory;
+    if (const ImRc rc = LockObjects(sending, row.node, row.fs, LockMode::exclusive)) return rc;
+    std::vector<Batch> batches;
+    std::vector<ImRestoreBatch::Entry*> entries;
+    std::vector<RestoreObject> old, rows;
+    RestorePoint next;
     {
         const Locked lock(mutex);
-        hasObjects = point.id != 0;
-        point.phase = Phase::finished;
-        isListed = true;
-        beforeListed.reset();
-        for (const Batch& batch : unsent) batch->isBehindListed = false;
+        const auto isCommitting = [](const Batch& batch) { return batch->isCommitting; };
+        while (std::any_of(unsent.begin(), unsent.end(), isCommitting)) changed.wait(mutex);
+        next = step ? step->end : point;
+        batches = unsent;
+        if (step) batches.push_back(step->batch);
+        for (const Batch& batch : batches)
+            for (std::size_t i = batch->sent; i < batch->objects.size(); i++) {
+                ImRestoreBatch::Entry& entry = batch->objects[i];
+                const bool isInPlace = entry.listed && !(batch->isLeft && entry.listed->volume);
+                if (entry.isBase || isInPlace) continue; // a base is found by its delta
+                if (entry.listed) old.push_back(*entry.listed);
+                rows.push_back({row.stamp, 0, 0, 0, 0, entry.backup.id});
+                entries.push_back(&entry);
+            }
+        if (step) imListFound(row.stamp, step->sequential, rows);
+        list.number(rows);
     }
-    ImRc rc = writePoint(txn, nullptr);
-    if (!rc) rc = imCommit(HERE, txn);
-    if (!rc && hasObjects) outMsgf(BF_OBJRESTOREVOLLIST_DONE, row.number);
-    return rc;
+    if (const ImRc rc = write(old, rows, next)) return rc;
+    const Locked lock(mutex);
+    for (std::size_t i = 0; i < entries.size(); i++) entries[i]->listed = rows[i];
+    for (const Batch& batch : batches) batch->isListed = true;
+    for (std::size_t i = entries.size(); i < rows.size(); i++) list.add(rows[i]);
+    objectsListed += rows.size() - entries.size();
+    if (step) add(*step);
+    return imOk;
 }
 
 // Without those that have expired since.
-ImRc ImRestore::readListed(const ImRestoreList::Part& part, std::vector<ImRestoreBatch::Entry>& objects) const
+static ImRc readListed(ImRestoreReader& reader, std::vector<RestoreObject>& rows,
+                       std::vector<ImRestoreBatch::Entry>& objects)
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    std::vector<RestoreObject> rows;
-    if (const ImRc rc = list.read(txn, part, rows)) return rc;
+    if (const ImRc rc = reader.read(txn, batchSize, rows)) return rc;
     for (const RestoreObject& listed : rows) {
         BackupObject backup;
         ImRc rc = ImGetBackupRow(txn, listed.id, backup);
         if (!rc) rc = ImFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low);
         if (!rc) rc = imFetchInfo(txn, backup);
         if (rc == imNotFound) continue;
-        if (!rc) rc = addWithBase(txn, backup, objects);
+        if (!rc) rc = addWithBase(txn, std::move(backup), objects);
         if (rc) return rc;
         objects.back().listed = listed;
     }
@@ -270,17 +388,32 @@ ImRc ImRestore::readListed(const ImRestoreList::Part& part, std::vector<ImRestor
 
 // ---- The work of the sessions --------------------------------------------------------------------------------------
 
-ImRc ImRestore::open(tmTxnDesc* txn)
+ImRc ImRestore::read(const ImRestoreShare& holder, ImRestoreReader& reader, Batch& batch)
 {
-    if (!isListed) return imOk; // a list that is not whole is made anew
-    const ImRc rc = list.load(txn);
-    for (const std::uint32_t volume : list.volumesToRead()) needVolume(txn, volume);
+    batch = std::make_shared<ImRestoreBatch>();
+    batch->holder = &holder;
+    batch->isListed = true;
+    unsent.push_back(batch); // others see that somebody is at it
+    std::vector<RestoreObject> rows;
+    std::vector<ImRestoreBatch::Entry> objects;
+    ImRc rc;
+    {
+        const Unlocked unlocked(mutex);
+        rc = readListed(reader, rows, objects);
+    }
+    if (rc) list.giveBack(rows);
+    if (!rc) batch->objects = std::move(objects);
+    if (!rc && rows.size() < batchSize) list.isAtEnd(&holder);
+    if (batch->objects.empty()) std::erase(unsent, batch);
+    objectsRead += rows.size();
     return rc;
 }
 
 ImRc ImRestore::take(const ImRestoreShare& holder, bool isFirst, const std::function<bool()>& hasSessionEnded,
                      Batch& batch)
 {
+    static constexpr std::uint64_t lead = 8; // so far ahead is the search that few volumes are read again
+    const auto isOthers = [&holder](const Batch& each) { return each->holder != &holder; };
     const Locked lock(mutex);
     for (;;) {
         if (isGivenUp || hasSessionEnded()) return imCancelled;
@@ -291,91 +424,92 @@ ImRc ImRestore::take(const ImRestoreShare& holder, bool isFirst, const std::func
             batch->taken = batch->sent;
             return imOk;
         }
-        batch = std::make_shared<ImRestoreBatch>();
-        batch->holder = &holder;
-        ImRestoreList::Part part;
-        if (point.phase != Phase::finished) {
+        const bool canSearch = !isSearched() && !searching.isHeld();
+        const bool mustSearch = canSearch && objectsListed <= lead * objectsRead;
+        if (ImRestoreReader* const reader = mustSearch ? nullptr : list.take(&holder)) {
+            const ImRc rc = read(holder, *reader, batch);
+            if (rc || !batch->objects.empty()) return rc;
+        } else if (canSearch) {
             const XLatchHeld latch(searching, mutex, HERE);
-            if (point.phase == Phase::finished) continue;
             const Unlocked unlocked(mutex);
-            ImRc rc = find(batch);
-            if (rc == imEnd) rc = endSearch();
-            if (rc) return rc;
-        } else if (list.take(&holder, batchSize, part)) {
-            unsent.push_back(batch); // others see that somebody is at it
-            std::vector<ImRestoreBatch::Entry> objects;
-            ImRc rc;
-            {
-                const Unlocked unlocked(mutex);
-                rc = readListed(part, objects);
-            }
-            if (!rc) batch->objects = std::move(objects);
-            if (rc) list.giveBack(part);
-            if (rc) std::erase(unsent, batch);
-            if (rc) return rc;
-        } else {
-            const auto isOthers = [&holder](const Batch& each) { return each->holder != &holder; };
-            if (!isFirst || !(list.hasMore() || std::any_of(unsent.begin(), unsent.end(), isOthers))) return imEnd;
+            if (const ImRc rc = search()) return rc;
+        } else if (isSearched() &&
+                   !(isFirst && (list.hasMore() || std::any_of(unsent.begin(), unsent.end(), isOthers))))
+            return imEnd;
+        else {
             changed.wait(mutex);
+            continue;
         }
-        if (!batch->objects.empty()) return imOk;
-        std::erase(unsent, batch);
+        changed.broadcast();
     }
 }
 
 RestorePoint ImRestore::pointWithout(const ImRestoreShare* holder) const
 {
     for (const Batch& batch : unsent) {
-        if (batch->isBehindListed) return *beforeListed;
-        const auto& objects = batch->objects;
-        std::size_t next = holder && batch->holder == holder ? batch->taken : batch->sent;
-        if (next == objects.size() || objects.back().listed) continue;
-        if (objects[next].isBase) next++; // a base is found by its delta
-        return {Phase::at, objects[next].backup.id};
+        const std::size_t next = batch->holder == holder ? batch->taken : batch->sent;
+        if (!batch->isListed && next < batch->objects.size()) return batch->begin;
     }
-    return beforeListed.value_or(point);
+    return point;
 }
 
-ImRc ImRestore::writePoint(tmTxnDesc* txn, const ImRestoreShare* holder)
+// The caller has locked the objects. When the restore is given up, another one can have taken its row.
+ImRc ImRestore::writePoint(tmTxnDesc* txn, const RestorePoint& next)
 {
-    if (const ImRc rc = LockObjects(txn, row.node, row.fs, LockMode::exclusive)) return rc;
     RestoreSession now = row;
     {
         const Locked lock(mutex);
-        const RestorePoint next = pointWithout(holder);
-        now.restartState1 = isListed;
-        now.restartPhase = static_cast<std::uint8_t>(next.phase);
-        now.restartId = next.id;
+        if (isGivenUp) return imOk;
     }
+    now.lanVolumes = volumeCount;
+    now.restartState1 = 1;
+    now.restartPhase = static_cast<std::uint8_t>(next.phase);
+    now.restartId = next.id;
     const int rc = restoreSessions.update(txn, now, &RestoreSession::restartState1, &RestoreSession::restartPhase,
-                                          &RestoreSession::restartId);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, restoreSessions); // it was given up
-}
-
-static ImRc removeListed(tmTxnDesc* txn, const ImRestoreBatch& batch)
-{
-    for (std::size_t i = batch.sent; i < batch.taken; i++) {
-        if (!batch.objects[i].listed) continue;
-        const int rc = restoreObjects.remove(txn, *batch.objects[i].listed);
-        if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, restoreObjects);
-    }
-    return imOk;
+                                          &RestoreSession::restartId, &RestoreSession::lanVolumes);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, restoreSessions);
 }
 
 ImRc ImRestore::record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches)
 {
+    if (const ImRc rc = LockObjects(txn, row.node, row.fs, LockMode::exclusive)) return rc;
+    RestorePoint next;
+    {
+        const Locked lock(mutex);
+        for (const Batch& batch : batches) batch->isCommitting = true;
+        next = pointWithout(&holder);
+    }
     for (const Batch& batch : batches)
-        if (const ImRc rc = removeListed(txn, *batch)) return rc;
-    return writePoint(txn, &holder);
+        for (std::size_t i = batch->sent; i < batch->taken; i++)
+            if (const auto& listed = batch->objects[i].listed)
+                if (const ImRc rc = removeListed(txn, *listed)) return rc;
+    return writePoint(txn, next);
 }
 
 void ImRestore::handBack(const ImRestoreShare& holder)
 {
+    bool isLeft = false;
+    {
+        const Locked lock(mutex);
+        for (const Batch& batch : unsent) {
+            if (batch->holder != &holder) continue;
+            batch->holder = nullptr;
+            batch->isCommitting = false;
+            isLeft = batch->isLeft = true;
+        }
+        list.release(&holder);
+        changed.broadcast();
+        isLeft &= !isGivenUp && !isForgotten;
+    }
+    if (isLeft && store(nullptr))
+        outDiagf(HERE, "Restore %s will send some files twice.", DateTimeStr(row.stamp).c_str());
+}
+
+std::uint16_t ImRestore::takeNewVolumes()
+{
     const Locked lock(mutex);
-    for (const Batch& batch : unsent)
-        if (batch->holder == &holder) batch->holder = nullptr;
-    if (point.phase == Phase::finished) list.release(&holder);
-    changed.broadcast();
+    const std::uint16_t count = volumeCount;
+    return static_cast<std::uint16_t>(count - std::exchange(toldVolumes, count));
 }
 
 ImRestoreShare::ImRestoreShare(std::shared_ptr<ImRestore> restore, std::function<bool()> hasSessionEnded)
@@ -387,6 +521,7 @@ ImRestoreShare::ImRestoreShare(std::shared_ptr<ImRestore> restore, std::function
 }
 
 Date ImRestoreShare::stamp() const { return restore->row.stamp; }
+std::uint16_t ImRestoreShare::takeNewVolumes() { return restore->takeNewVolumes(); }
 
 ImRc ImRestoreShare::next(const ImRestoreObject*& object)
 {
@@ -410,6 +545,7 @@ void ImRestoreShare::hasCommitted()
     const Locked lock(restore->mutex);
     for (const Batch& batch : batches) {
         batch->sent = batch->taken;
+        batch->isCommitting = false;
         if (batch->sent == batch->objects.size()) std::erase(restore->unsent, batch);
     }
     if (!batches.empty()) batches.erase(batches.begin(), batches.end() - 1);
@@ -452,24 +588,42 @@ ImRestoreShare::~ImRestoreShare()
     leave(restore);
 }
 
+static bool isGivenUp(const ImRestore& restore)
+{
+    const Locked lock(restore.mutex);
+    return restore.isGivenUp;
+}
+
+static std::set<Date> runningStamps()
+{
+    std::set<Date> stamps;
+    const Locked lock(chainMutex);
+    for (const auto& [stamp, restore] : runningRestores) stamps.insert(stamp);
+    return stamps;
+}
+
+// Whoever names no running restore wants everything, not a part of it. Older clients cannot name one.
 static ImRc enter(tmTxnDesc* txn, const ImRestoreRequest& request, std::shared_ptr<ImRestore>& restore)
 {
     RestoreSession row = request.restore;
-    const bool goesOn = !row.stamp.isNone();
-    restore = goesOn ? imFindRestCtlP(row.stamp) : nullptr;
-    if (restore) return ImRestoreClient{row.sessionNode, row.sessionOwner}.owns(restore->row) ? imExists : imNotFound;
-    ImRc rc = imEnterRestore(txn, row, goesOn);
+    restore = imFindRestCtlP(row.stamp);
+    if (restore && !isGivenUp(*restore))
+        return ImRestoreClient{row.sessionNode, row.sessionOwner}.owns(restore->row) ? imExists : imNotFound;
+    ImRc rc = imEnterRestore(txn, row, runningStamps());
     if (rc == imExists) {
         restore = imFindRestCtlP(row.stamp);
-        if (restore) return imExists;
-        if ((rc = imLeaveRestore(txn, row))) return rc; // its end could not be written
+        const bool isEnding = restore && isGivenUp(*restore);
+        if (restore && !isEnding)
+            return request.isShared || !options.additionalRestoreSessions ? imRestoreRuns : imExists;
+        if ((rc = imLeaveRestore(txn, row))) return rc; // its end is not written, or could not be
         row = request.restore;
-        rc = imEnterRestore(txn, row, goesOn);
+        if (isEnding) row.stamp = {};
+        rc = imEnterRestore(txn, row, runningStamps());
     }
     RestoreSession wanted = row;
     if (!rc) rc = imFetchRestoreTexts(txn, wanted);
     if (!rc) restore = std::make_shared<ImRestore>(row, wanted);
-    return rc ? rc : restore->open(txn);
+    return rc;
 }
 
 ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>& share)
@@ -479,7 +633,6 @@ ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>
     if (const ImRc rc = LockRestoreSession(txn, LockMode::exclusive)) return rc;
     std::shared_ptr<ImRestore> restore;
     const ImRc rc = enter(txn, request, restore);
-    if (rc == imExists && !request.isShared && !options.additionalRestoreSessions) return imRestoreRuns;
     if (rc && rc != imExists) return rc;
     if (!rc) {
         const Locked lock(chainMutex);
@@ -510,13 +663,18 @@ ImRc imCancelRestore(const RestoreSession& row)
 ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp, std::optional<std::int32_t> number)
 {
     std::optional<RestoreSession> found;
+    bool isOthers = false;
     {
         tmTxn txn(HERE);
         if (!txn) return imNoMemory;
         int rc;
-        for (const RestoreSession& row : restoreSessions.scan(txn, rc))
-            if (row.stamp == stamp && client.owns(row) && (!number || row.number == *number)) found = row;
+        for (const RestoreSession& row : restoreSessions.scan(txn, rc)) {
+            if (row.stamp != stamp) continue;
+            isOthers = !client.owns(row);
+            if (!isOthers && (!number || row.number == *number)) found = row;
+        }
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     }
-    return found ? imCancelRestore(*found) : imNotFound;
+    if (found) return imCancelRestore(*found);
+    return isOthers || number ? imNotFound : imOk; // one that is gone has ended
 }

@@ -28,7 +28,8 @@ struct ImRestoreClient { // a session's node, and its user; empty: all of them
     }
 };
 
-// These end a restore for good: a running one soon, by itself. imNotFound: the client has none like that.
+// These end a restore for good: a running one soon, by itself. imNotFound: it is somebody else's, or none has the
+// number.
 [[nodiscard]] ImRc imCancelRestore(const RestoreSession& row);
 [[nodiscard]] ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp,
                                        std::optional<std::int32_t> number = {});
@@ -60,6 +61,7 @@ public:
     ImRestoreShare& operator=(const ImRestoreShare&) = delete;
 
     Date stamp() const;
+    std::uint16_t takeNewVolumes(); // sequential ones that it needs, and of which no session's client knows
     // The object stays until the next call. imEnd: all is sent, also what others had to send if this is the first
     // session; imCancelled.
     [[nodiscard]] ImRc next(const ImRestoreObject*& object);
@@ -82,6 +84,6 @@ struct ImRestoreRequest {
     bool isShared = false;    // the client knows restores with several sessions
     std::function<bool()> hasSessionEnded{};
 };
-// Begins a restore, takes one up again, or joins one that runs. imNotFound: the stamp is that of somebody else's;
-// imRestoreRuns: and cannot be shared.
+// Begins a restore, or takes up again or joins the one that the stamp names. imNotFound: that is somebody else's;
+// imRestoreRuns: another one brings the same.
 [[nodiscard]] ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>& share);

@@ -1,9 +1,7 @@
-// The sequence numbers of the rows give the order of the volumes and of the objects on each of them. A volume has a run
-// of numbers, or several when the search went on after an interruption.
 #include "inventory/imrestorelist.h"
 
 #include <algorithm>
-#include <map>
+#include <tuple>
 
 #include "device/pvrclass.h"
 #include "inventory/im_private.h"
@@ -11,67 +9,6 @@
 #include "messages/bitfile.h"
 #include "output/outmsg.h"
 #include "storage/sstables.h" // people know volumes by their names
-
-static constexpr std::size_t rowsAtOnce = 1000; // in one transaction
-
-void ImRestoreList::add(const std::vector<Found>& more)
-{
-    for (const Found& object : more)
-        if (!listed.count(object.id)) found.push_back(object);
-}
-
-void ImRestoreList::note(std::uint32_t volume, std::uint32_t sequence)
-{
-    if (volumes.empty() || volumes.back().id != volume) volumes.push_back({volume, sequence});
-    volumes.back().last = lastSequence = sequence;
-}
-
-// The volumes in the order in which they were needed first.
-ImRc ImRestoreList::store()
-{
-    if (!lastSequence) // of an earlier search there can be a part
-        if (const ImRc rc = clear()) return rc;
-    std::map<std::uint32_t, std::size_t> ranks;
-    for (const Found& object : found) ranks.emplace(object.order.volume, ranks.size());
-    std::sort(found.begin(), found.end(), [&ranks](const Found& a, const Found& b) {
-        return std::tuple(ranks[a.order.volume], a.order.position, a.order.offset, a.id) <
-               std::tuple(ranks[b.order.volume], b.order.position, b.order.offset, b.id);
-    });
-    while (stored < found.size()) {
-        tmTxn txn(HERE);
-        if (!txn) return imNoMemory;
-        const std::size_t end = std::min(stored + rowsAtOnce, found.size());
-        std::uint32_t sequence = lastSequence;
-        for (std::size_t i = stored; i < end; i++) {
-            const RestoreObject row{stamp, ++sequence, found[i].order.volume, 0, 0, found[i].id};
-            if (const int rc = restoreObjects.insert(txn, row))
-                return imTableRc(HERE, rc, DIAG_TB_INSERT, restoreObjects);
-        }
-        if (const ImRc rc = imCommit(HERE, txn)) return rc;
-        for (; stored < end; stored++) note(found[stored].order.volume, lastSequence + 1);
-    }
-    return imOk;
-}
-
-ImRc ImRestoreList::load(tmTxnDesc* txn)
-{
-    int rc;
-    for (const RestoreObject& row : restoreObjects.scan(txn, rc, stamp)) {
-        note(row.volume, row.sequence);
-        listed.insert(row.id);
-    }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
-}
-
-ImRc ImRestoreList::clear() const { return imRemoveAll(restoreObjects, stamp); }
-
-std::vector<std::uint32_t> ImRestoreList::volumesToRead() const
-{
-    std::vector<std::uint32_t> ids;
-    for (const Volume& volume : volumes)
-        if (std::find(ids.begin(), ids.end(), volume.id) == ids.end()) ids.push_back(volume.id);
-    return ids;
-}
 
 // A volume that nobody knows any more is told when it is to be read.
 void IssueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session)
@@ -89,46 +26,132 @@ void IssueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t sessio
         outMsgf(BF_OBJRESTOREVOL_REQUIRED, name.name, session);
 }
 
-// ---- Reading -------------------------------------------------------------------------------------------------------
+// ---- Rows ----------------------------------------------------------------------------------------------------------
 
-bool ImRestoreList::take(const void* reader, std::uint32_t most, Part& part)
+static auto placeOf(const RestoreObject& row) { return std::tuple(row.start, row.bitfile, row.sequence); }
+
+void imListFound(Date stamp, std::vector<ImRestoreFound> found, std::vector<RestoreObject>& rows)
 {
-    const auto isFor = [](const void* whose) {
-        return [whose](const Volume& volume) { return volume.reader == whose && volume.next <= volume.last; };
-    };
-    auto volume = std::find_if(volumes.begin(), volumes.end(), isFor(reader));
-    if (volume == volumes.end()) {
-        release(reader); // those that it has finished
-        volume = std::find_if(volumes.begin(), volumes.end(), isFor(nullptr));
+    const auto place = [](const BfOrder& at) { return std::tuple(at.volume, at.position, at.offset); };
+    std::stable_sort(found.begin(), found.end(),
+                     [&place](const auto& a, const auto& b) { return place(a.order) < place(b.order); });
+    for (const auto& [id, order] : found) {
+        const auto start = static_cast<std::uint32_t>(order.position >> 32);
+        const std::uint64_t rest = order.position << 32 | std::min<std::uint64_t>(order.offset, UINT32_MAX);
+        rows.push_back({stamp, 0, order.volume, start, rest, id});
     }
-    if (volume == volumes.end()) return false;
-    volume->reader = reader;
-    part = {volume->id, volume->next, std::min(volume->last, volume->next + most - 1)};
-    volume->next = part.last + 1;
-    return true;
 }
 
-void ImRestoreList::giveBack(const Part& part)
+ImRc ImRestoreList::clear() const { return imRemoveAll(restoreObjects, stamp); }
+
+void ImRestoreList::number(std::vector<RestoreObject>& rows)
 {
-    for (Volume& volume : volumes)
-        if (volume.next == part.last + 1) volume.next = part.first;
+    for (RestoreObject& row : rows) row.sequence = ++lastNumber;
+}
+
+void ImRestoreList::add(const RestoreObject& row)
+{
+    const bool goesOn =
+        !runs.empty() && runs.back().last == last.sequence && row.volume == last.volume && placeOf(last) < placeOf(row);
+    if (!goesOn) runs.push_back({row.volume, row.sequence});
+    runs.back().last = row.sequence;
+    lastNumber = std::max(lastNumber, row.sequence);
+    last = row;
+}
+
+// ---- Who reads what ------------------------------------------------------------------------------------------------
+
+bool ImRestoreList::isFree(const ImRestoreRun& run) const
+{
+    return std::none_of(readers.begin(), readers.end(),
+                        [&run](const auto& one) { return one.second.isReading && one.second.volume == run.volume; });
+}
+
+// A session stays with its volume as long as more is found there.
+ImRestoreReader* ImRestoreList::take(const void* session)
+{
+    Reader& mine = readers.try_emplace(session, stamp).first->second;
+    if (mine.isReading) return &mine.reader;
+    const auto isMine = [&mine](const ImRestoreRun& run) { return run.volume == mine.volume; };
+    auto next = std::find_if(runs.begin(), runs.end(), isMine);
+    if (next == runs.end() || !isFree(*next))
+        next = std::find_if(runs.begin(), runs.end(), [this](const ImRestoreRun& run) { return isFree(run); });
+    if (next == runs.end()) return nullptr;
+    mine.volume = next->volume;
+    mine.isReading = true;
+    const auto first = std::stable_partition(runs.begin(), runs.end(), std::not_fn(isMine));
+    std::for_each(first, runs.end(), [&mine](const ImRestoreRun& run) { mine.reader.add(run); });
+    runs.erase(first, runs.end());
+    return &mine.reader;
+}
+
+void ImRestoreList::giveBack(const std::vector<RestoreObject>& rows)
+{
+    for (const RestoreObject& row : rows) runs.push_back({row.volume, row.sequence, row.sequence});
+}
+
+void ImRestoreList::release(const void* session)
+{
+    const auto found = readers.find(session);
+    if (found == readers.end()) return;
+    const std::vector<ImRestoreRun> left = found->second.reader.left();
+    runs.insert(runs.end(), left.begin(), left.end());
+    readers.erase(found);
 }
 
 bool ImRestoreList::hasMore() const
 {
-    return std::any_of(volumes.begin(), volumes.end(), [](const Volume& volume) { return volume.next <= volume.last; });
+    return !runs.empty() ||
+           std::any_of(readers.begin(), readers.end(), [](const auto& one) { return one.second.isReading; });
 }
 
-void ImRestoreList::release(const void* reader)
+// ---- Reading -------------------------------------------------------------------------------------------------------
+
+std::vector<ImRestoreRun> ImRestoreReader::left() const
 {
-    for (Volume& volume : volumes)
-        if (volume.reader == reader) volume.reader = nullptr;
+    std::vector<ImRestoreRun> all = runs;
+    for (const Open& each : open) all.push_back(each.run);
+    return all;
 }
 
-ImRc ImRestoreList::read(tmTxnDesc* txn, const Part& part, std::vector<RestoreObject>& rows) const
+bool ImRestoreReader::isLater(const Open& a, const Open& b) { return placeOf(b.rows.back()) < placeOf(a.rows.back()); }
+
+// Those that have no rows any more are at their end.
+ImRc ImRestoreReader::openRuns(tmTxnDesc* txn)
 {
-    const tbColValue first[] = {stamp, part.first}, last[] = {stamp, part.last};
-    int rc;
-    for (const RestoreObject& row : restoreObjects.scanBetween(txn, rc, {first, last})) rows.push_back(row);
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
+    static constexpr std::size_t rowsAtOnce = 32;
+    for (; !runs.empty(); runs.pop_back()) {
+        Open next{runs.back()};
+        const tbColValue first[] = {stamp, next.run.next}, last[] = {stamp, next.run.last};
+        int rc = tbOk;
+        for (const RestoreObject& row : restoreObjects.scanBetween(txn, rc, {first, last})) {
+            next.rows.push_back(row);
+            if (next.rows.size() == rowsAtOnce) break;
+        }
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
+        if (next.rows.empty()) continue;
+        std::reverse(next.rows.begin(), next.rows.end());
+        open.push_back(std::move(next));
+        std::push_heap(open.begin(), open.end(), isLater);
+    }
+    return imOk;
+}
+
+ImRc ImRestoreReader::read(tmTxnDesc* txn, std::size_t most, std::vector<RestoreObject>& rows)
+{
+    ImRc rc;
+    while (!(rc = openRuns(txn)) && !open.empty() && rows.size() < most) {
+        std::pop_heap(open.begin(), open.end(), isLater);
+        Open& first = open.back();
+        rows.push_back(first.rows.back());
+        first.rows.pop_back();
+        first.run.next = rows.back().sequence + 1;
+        if (!first.rows.empty()) {
+            std::push_heap(open.begin(), open.end(), isLater);
+            continue;
+        }
+        runs.push_back(first.run);
+        open.pop_back();
+    }
+    return rc;
 }

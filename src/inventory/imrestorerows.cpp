@@ -98,9 +98,8 @@ ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row)
 }
 
 // Clients know a restore by the second in which it began.
-static ImRc findFreeStamp(tmTxnDesc* txn, Date& stamp)
+static ImRc findFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
 {
-    std::set<Date> taken;
     int rc;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) taken.insert(row.stamp);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
@@ -110,9 +109,9 @@ static ImRc findFreeStamp(tmTxnDesc* txn, Date& stamp)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
 }
 
-static ImRc insertRestore(tmTxnDesc* txn, RestoreSession& row)
+static ImRc insertRestore(tmTxnDesc* txn, RestoreSession& row, const std::set<Date>& taken)
 {
-    if (const ImRc rc = findFreeStamp(txn, row.stamp)) return rc;
+    if (const ImRc rc = findFreeStamp(txn, row.stamp, taken)) return rc;
     std::string reference;
     if (const ImRc rc = imInsertLongObject(txn, ownerOf(row, ImLongText::restoreOptions), row.options, reference))
         return rc;
@@ -120,24 +119,26 @@ static ImRc insertRestore(tmTxnDesc* txn, RestoreSession& row)
     return imTableRc(HERE, restoreSessions.insert(txn, row), DIAG_TB_INSERT, restoreSessions);
 }
 
-ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, bool goesOn)
+ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
 {
     row.fromActive = row.sinkCount = 1;
     const RestoreSession wanted = row; // with its texts in full
     if (const ImRc rc = storeNames(txn, row)) return rc;
     RestoreSession stored = row;
     const int rc = restoreSessions.fetch(txn, stored);
-    if (rc == tbNotFound) return insertRestore(txn, row);
+    if (rc == tbNotFound) return insertRestore(txn, row, taken);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     if (stored.number > 0) {
         row = stored;
         return imExists;
     }
-    if (!goesOn) {
+    if (stored.stamp != row.stamp) {
         if (const ImRc failed = DelRestoreObjects(txn, stored)) return failed;
         row = wanted;
         if (const ImRc failed = storeNames(txn, row)) return failed; // the same texts may have gone with it
-        return insertRestore(txn, row);
+        // Its client may still end the old one.
+        taken.insert(stored.stamp);
+        return insertRestore(txn, row, taken);
     }
     stored.number = row.number;
     stored.fromActive = stored.sinkCount = 1;

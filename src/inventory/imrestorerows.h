@@ -1,6 +1,8 @@
 // The rows of restores, for whoever has locked them.
 #pragma once
 
+#include <set>
+
 #include "db/tm.h"
 #include "inventory/imrestore.h"
 
@@ -8,8 +10,9 @@
 [[nodiscard]] ImRc LockRestoreSession(tmTxnDesc* txn, LockMode mode);
 [[nodiscard]] ImRc LockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode);
 
-// A new or interrupted restore gets its session's number. The row has its texts as they are stored then, and the stamp
-// by which its client knows it. imExists: it runs already.
-[[nodiscard]] ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, bool goesOn);
+// A new restore, or the interrupted one that the stamp names, gets its session's number. The row has its texts as they
+// are stored then, and the stamp by which its client knows it, which is none of those that are taken. imExists: one of
+// the same path runs, which the row is then.
+[[nodiscard]] ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken);
 [[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row);           // it was interrupted
 [[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row); // but for its list

@@ -337,8 +337,9 @@ struct RestoreObject {
     Date stamp{};               // the key, with the next two
     std::uint32_t sequence = 0; // 0x7FFFFFFF: the end of the list
     std::uint32_t volume = 0;   // 0: on disk
-    std::uint32_t start = 0;
-    std::uint64_t bitfile = 0, id = 0;
+    std::uint32_t start = 0;    // these two grow with the place on the volume
+    std::uint64_t bitfile = 0;
+    std::uint64_t id = 0;
     std::uint8_t isDone = 0, isLanFree = 0;
 };
 extern const Table<RestoreObject> restoreObjects;

@@ -9,6 +9,7 @@
 
 #include "admin/events/actsummary.h" // everything that has ended leaves its row there
 #include "bitfile/bfgenset.h"
+#include "bitfile/bforders.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"
 #include "db/icvolhist.h"
@@ -148,10 +149,11 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     if (rc) return rc;
     if (request.pointInTime.isNone()) wanted.state = ImState::active;
     wanted.pointInTime = request.pointInTime;
+    BfOrders orders;
     return forEach(txn, std::move(wanted), [&](const BackupObject& row) {
         if (!isWhole && row.inserted <= since) return imOk;
         Chosen one{row.id};
-        const ImRc failure = imGetRtrvOrder(txn, one.id, one.order);
+        const ImRc failure = imGetRtrvOrder(txn, one.id, one.order, &orders);
         chosen.push_back(one);
         return failure;
     });

@@ -8,6 +8,7 @@
 #include "kernel/pattern.h"
 #include "messages/session.h"
 #include "node/smaskednode.h"
+#include "node/smnqr.h"
 #include "output/outmsg.h"
 #include "policy/pmencode.h"
 #include "policy/policypools.h"
@@ -187,7 +188,7 @@ static int sendRestore(NodeSession& node, const RestoreSession& restore)
     VerbBuilder verb(isLong ? VB_RestoreEnhResp : VB_RestoreResp);
     verb.set(fields.node, admNodeNameForId(restore.node))
         .set(fields.fs, restore.fs)
-        .set(fields.type, smObjTypeToWire(restore.objectClass))
+        .set(fields.type, nodeRestoreTypeToWire(restore.objectClass))
         .set(fields.owner, restore.owner)
         .set(fields.restartTime, restore.stamp)
         .set(fields.pitDate, restore.pointInTime)

@@ -64,12 +64,18 @@ static bool readPath(const Verb& verb, const RequestFields& fields, RestoreSessi
     return takeText(path, restore.high) && takeText(path, restore.low);
 }
 
+enum RestoreType : std::uint8_t { files = 1, directories = 2, both = 5, all = 255 }; // fixed: sent; all is both, too
+
 static bool readType(std::uint8_t sent, std::uint8_t& wanted)
 {
-    enum { files = 1, directories = 2, both = 5 }; // fixed: sent
-    if (sent != files && sent != directories && sent != both) return false;
-    wanted = sent == both ? 0 : smObjTypeFromWire(sent);
+    if (sent != files && sent != directories && sent != both && sent != all) return false;
+    wanted = sent == both || sent == all ? 0 : smObjTypeFromWire(sent);
     return true;
+}
+
+std::uint8_t nodeRestoreTypeToWire(std::uint8_t objectClass)
+{
+    return objectClass ? smObjTypeToWire(objectClass) : std::uint8_t{both};
 }
 
 static int refuse(const NodeSession& node)
@@ -111,10 +117,12 @@ static int reasonOfRegistration(const NodeSession& node, ImRc rc)
                                  : nodeReasonOf(node, rc);
 }
 
-static int sendProgress(NodeSession& node, Date stamp)
+int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes)
 {
+    namespace V = vb::RestoreObjectInfo;
+    if (!node.sess.funcMap.has(knowsProgress)) return nodeOk;
     VerbBuilder info(VB_RestoreObjectInfo);
-    return nodeSend(node, info.set(vb::RestoreObjectInfo::restartTime, stamp));
+    return nodeSend(node, info.set(V::restartTime, restore).set(V::lanVolumes, newVolumes));
 }
 
 // A client that knows when the restore began ends it itself, as soon as it has everything in place. The others could
@@ -127,7 +135,7 @@ static int run(NodeSession& node, const RestoreSession& restore)
     const ImRc rc =
         imRegisterRestore({restore, isProgressKnown, [&sess = node.sess] { return smHasEnded(sess); }}, share);
     if (rc) return reasonOfRegistration(node, rc);
-    if (isProgressKnown && sendProgress(node, share->stamp()) < 0) return nodeSessionLost;
+    if (nodeSendProgress(node, share->stamp(), 0) < 0) return nodeSessionLost;
     std::uint32_t objects = 0;
     const RestoreLimits limits{restore.parameter7, restore.parameter8, restore.parameter4 == 1, restore.parameter3 == 1,
                                restore.parameter6};

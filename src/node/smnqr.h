@@ -15,5 +15,12 @@ struct RestoreLimits { // as the client wants it
 [[nodiscard]] int nodeSendRestore(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits,
                                   std::uint32_t& objects);
 
+// Tells the client by which time it can name the restore, and how many volumes are needed that have been found since.
+// Older clients do not want to know.
+[[nodiscard]] int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes);
+
+// What a restore brings, as clients say it.
+std::uint8_t nodeRestoreTypeToWire(std::uint8_t objectClass);
+
 // Ends a transaction with the client, for all restores: it says whether it has everything in place, or nodeByClient.
 [[nodiscard]] int nodeEndRestored(NodeSession& node);

@@ -188,6 +188,8 @@ int RestoreTransfer::sendMigratedVerb()
 
 int RestoreTransfer::beginGroup()
 {
+    const std::uint16_t newVolumes = share.takeNewVolumes();
+    if (newVolumes && nodeSendProgress(node, share.stamp(), newVolumes) < 0) return nodeSessionLost;
     VerbBuilder begin(VB_BeginTxn);
     if (nodeSend(node, begin) < 0) return nodeSessionLost;
     group = std::make_unique<tmTxn>(HERE);
@@ -274,7 +276,8 @@ int RestoreTransfer::send()
     key.clear();
     isWithoutData = false;
     state.state = NqrState::begun;
-    if (findMigrated() || imGetObjectEncryptionKey(*node.txn, object->backup.id, key)) return nodeInternal;
+    if (findMigrated()) return nodeInternal;
+    if (stored.clientKey && imGetObjectEncryptionKey(*node.txn, stored.id, key)) return nodeInternal;
     int reason = key.empty() || node.sess.funcMap.has(takesKeys) ? nodeOk
                  : node.sess.funcMap.has(knowsKeys)              ? nodeOldKeys
                                                                  : nodeNoKeys;

@@ -626,8 +626,10 @@ TEST_F(NodeRequests, ClientsFindTheRestoresThatTheyCanTakeUpAgain)
     ASSERT_EQ(ann.ask(VB_RestoreQry), nodeOk);
     using namespace vb::RestoreResp;
     const Verb& answer = ann.answers[0];
-    EXPECT_EQ(std::tuple(answer[vb::RestoreResp::node], answer[fsId], answer[sessNum], answer[topDirMode]),
-              std::tuple("ANN", 3, static_cast<std::uint32_t>(-5), 2));
+    constexpr int filesAndDirectories = 5;
+    EXPECT_EQ(
+        std::tuple(answer[vb::RestoreResp::node], answer[fsId], answer[sessNum], answer[topDirMode], answer[objType]),
+        std::tuple("ANN", 3, static_cast<std::uint32_t>(-5), 2, filesAndDirectories));
     constexpr std::size_t areaBegins = 65;
     const std::string_view area(reinterpret_cast<const char*>(answer.bytes().data()) + areaBegins + answer[pathOffset],
                                 13);

@@ -332,6 +332,11 @@ TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
     row.restartPhase = 3;
     tmTxn txn(HERE);
     EXPECT_EQ(restoreSessions.update(txn, row, &RestoreSession::restartState1, &RestoreSession::restartPhase), 0);
+    int rc;
+    std::vector<RestoreObject> left; // by the interruption
+    for (const RestoreObject& object : restoreObjects.scan(txn, rc, stamp)) left.push_back(object);
+    EXPECT_EQ(left.size(), ids.size());
+    for (const RestoreObject& object : left) EXPECT_EQ(restoreObjects.remove(txn, object), 0);
     std::uint32_t sequence = 0;
     for (const std::size_t i : {3, 1, 5, 0, 4, 2})
         EXPECT_EQ(restoreObjects.insert(txn, {stamp, ++sequence, i == 2 ? 8u : 7u, 0, 0, ids[i]}), 0);
@@ -348,8 +353,7 @@ TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
     EXPECT_EQ(first.goOn(), nodeOk);
     EXPECT_EQ(first.order, "/dir/3 /dir/1 /dir/5 /dir/0 /dir/4 ");
     tmTxn reader(HERE);
-    RestoreObject left;
-    EXPECT_EQ(restoreObjects.first(reader, left), tbNotFound);
+    EXPECT_EQ(restoreObjects.first(reader, left[0]), tbNotFound);
 }
 
 TEST_F(NodeRestores, KeepTheirFilesOnTheirVolumes)
@@ -409,6 +413,57 @@ TEST_F(NodeRestores, BringBackWhatWasThereAtSomeTime)
     EXPECT_LE(first.received + second.received, expected.size() + 4);
     first.results.merge(second.results);
     EXPECT_EQ(first.results, expected);
+}
+
+TEST_F(NodeRestores, BringEachFileOnceThoughTheyAreInterrupted)
+{
+    useFilePool();
+    constexpr std::size_t count = 1500; // more than are searched at once
+    std::vector<std::string> onVolumes;
+    for (std::size_t i = 0; i < count; i++) {
+        const std::string name = "/" + std::to_string(i);
+        if (i % 3)
+            onVolumes.push_back(name);
+        else
+            file(name);
+        if (onVolumes.size() < 200 && i < count - 1) continue;
+        EXPECT_EQ(backUp(onVolumes, 10), nodeOk);
+        onVolumes.clear();
+    }
+    command("update node ann txngroupmax=4");
+    std::map<std::string, int> results;
+    std::size_t received = 0;
+    Date stamp;
+    for (const unsigned transactions : {3u, 150u, UINT_MAX}) {
+        RestoreClient ann(server.connect());
+        EXPECT_EQ(ann.restore(request(stamp, false, 1 << 30), transactions),
+                  transactions == UINT_MAX ? int{nodeOk} : -1);
+        stamp = ann.stamp;
+        received += ann.received;
+        results.merge(ann.results);
+        ann.leave();
+        EXPECT_TRUE(isInterrupted());
+    }
+    EXPECT_EQ(results.size(), count);
+    EXPECT_EQ(received, count + 2 * 4); // those that were not confirmed
+}
+
+TEST_F(NodeRestores, OfOnePathDoNotTakePartsOfEachOther)
+{
+    for (int i = 0; i < 9; i++) file("/" + std::to_string(i));
+    command("update node ann txngroupmax=4");
+    RestoreClient first(server.connect()), second(server.connect());
+    EXPECT_EQ(first.restore(request(), 0), -1);
+    EXPECT_EQ(second.restore(request()), nodeRestoreRuns);
+    EXPECT_EQ(second.restore(request(AddDays(first.stamp, -1))), nodeRestoreRuns);
+    EXPECT_EQ(second.restore(request(first.stamp, true)), nodeOk); // the first one does not know it yet
+    EXPECT_EQ(second.restore(request()), nodeOk);
+    EXPECT_EQ(second.received, 9u);
+    EXPECT_TRUE(first.send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1)));
+    EXPECT_NE(first.goOn(), nodeOk);
+    EXPECT_EQ(first.restore(request(first.stamp, true)), nodeOk); // again
+    ASSERT_EQ(known().size(), 1u);
+    EXPECT_EQ(known()[0].stamp, second.stamp);
 }
 
 TEST_F(NodeRestores, SessionsShareTheWork)

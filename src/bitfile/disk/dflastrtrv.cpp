@@ -1,10 +1,11 @@
 // The dates when copies on disks were read last: what nobody reads moves on first. They are written behind the back of
-// the readers, who would have to wait for each other.
+// the readers, who would have to wait for each other, and many at a time.
 #include <set>
 
 #include "bitfile/bf_private.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
+#include "platform/clock.h"
 #include "platform/mutex.h"
 
 static constexpr std::uint32_t thisServer = 0;
@@ -20,13 +21,17 @@ void DfQueueLastRtrv(const BfCopy& copy)
 {
     if (options.noRetrieveDate) return;
     const Locked lock(mutex);
+    if (queue.empty()) wanted.signal();
     queue.insert({copy.id, copy.cluster.pool});
-    wanted.signal();
 }
 
+// A date is good enough for an hour.
 static BfRc DfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
 {
     DiskBitfile row{thisServer, one.first, one.second};
+    if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
+    const std::int64_t age = SecondsBetween(LocalDate(), row.lastRetrieve);
+    if (age >= 0 && age < 3600) return bfOk;
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, row.id, LockMode::exclusive, false)) return rc;
     if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
     const bool isCached = row.kind == DiskCopy::cached;
@@ -52,11 +57,14 @@ static void update(const std::set<Retrieved>& batch)
 
 static int DfLastRtrvAgent()
 {
-    static constexpr std::size_t mostAtOnce = 32;
+    static constexpr std::size_t mostAtOnce = 1000;
+    static constexpr std::uint64_t gatherNs = 3'000'000'000;
     const Locked lock(mutex);
     for (;;) {
         while (queue.empty() && !halts) wanted.wait(mutex);
         if (queue.empty()) return 0;
+        const std::uint64_t end = clockMonotonicNs() + gatherNs;
+        while (!halts && queue.size() < mostAtOnce && wanted.waitUntil(mutex, end)) continue;
         std::set<Retrieved> batch;
         while (!queue.empty() && batch.size() < mostAtOnce) batch.insert(queue.extract(queue.begin()));
         const Unlocked unlocked(mutex);
