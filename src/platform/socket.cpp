@@ -202,6 +202,12 @@ int Socket::receive(std::span<std::byte> data, std::span<std::byte> ahead, std::
     return count < 0 ? errno : 0;
 }
 
+std::size_t Socket::receiveNow(std::span<std::byte> data)
+{
+    const ssize_t count = recv(handle, data.data(), data.size(), MSG_DONTWAIT);
+    return static_cast<std::size_t>(std::max<ssize_t>(count, 0));
+}
+
 bool Socket::isClosed() const
 {
     std::byte next;

@@ -42,6 +42,7 @@ public:
     // Waits until some bytes are there, and fills `ahead` when more have come than `data` takes. 0 bytes: the other
     // side sends no more.
     [[nodiscard]] int receive(std::span<std::byte> data, std::span<std::byte> ahead, std::size_t& got);
+    std::size_t receiveNow(std::span<std::byte> data); // what has come already; 0: nothing, or the connection has ended
     bool isClosed() const; // by the other side, and there is nothing left to receive; never waits
     [[nodiscard]] int sendIfRoom(std::byte byte); // never waits; a byte that finds no room is left out
     [[nodiscard]] int sendSome(std::span<const std::byte> data, std::size_t& sent); // what finds room now; never waits

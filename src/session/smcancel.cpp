@@ -165,8 +165,11 @@ static bool isSessionOver()
     const std::uint32_t number = pkGetThreadContext().session;
     const Session sess = number ? smFindSession(number) : nullptr;
     if (!sess) return false;
-    if (!smHasEnded(*sess) && mediaIsAwaited({.session = number}) && !sess->connection->hasPeer())
-        SmAbortSession(*sess, TermReason::severed);
+    if (!smHasEnded(*sess) && mediaIsAwaited({.session = number})) {
+        const bool isItsThread = sess->threadIndex == pkGetThreadIndex();
+        if (isItsThread ? !sess->connection->awaitsPeer() : !sess->connection->hasPeer())
+            SmAbortSession(*sess, TermReason::severed);
+    }
     return smHasEnded(*sess);
 }
 

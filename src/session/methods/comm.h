@@ -40,6 +40,9 @@ public:
     [[nodiscard]] virtual std::size_t receiveSome(std::span<std::byte> data) = 0;
     virtual void abort() = 0; // wakes whoever waits; every later call fails; a second abort does nothing
     virtual bool hasPeer() const { return true; } // false: it has gone; for sessions that only ever send
+    // The same for the session's thread, while it waits for something else. The end of a peer that was sending comes
+    // behind what it has sent: some of that is taken in meanwhile.
+    virtual bool awaitsPeer() { return hasPeer(); }
 
     virtual bool isClosed() const { return false; } // by the other side, as far as that can be told without waiting
     virtual PeerAddress peer() const { return {}; }

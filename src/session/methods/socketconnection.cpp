@@ -41,7 +41,10 @@ void SocketConnection::abort()
     socket.shutdown();
 }
 
-bool SocketConnection::isClosed() const { return isAborted || (ahead.begin == ahead.end && socket.isClosed()); }
+bool SocketConnection::isClosed() const
+{
+    return isAborted || (ahead.begin == ahead.end && early.empty() && socket.isClosed());
+}
 
 void SocketConnection::trace(TraceClass traceClass, SourceLine place, const char* event, int error) const
 {
@@ -97,11 +100,35 @@ std::size_t SocketConnection::receiveSome(std::span<std::byte> data)
 {
     if (isAborted || data.empty()) return 0;
     if (const std::size_t taken = ahead.take(data)) return taken;
+    if (!early.empty()) return takeEarly(data);
     (void)flush(); // a peer that has closed may have said why before
     const std::size_t got = read(data, ahead.bytes);
     ahead.begin = 0;
     ahead.end = got - std::min(got, data.size());
     return got - ahead.end;
+}
+
+bool SocketConnection::awaitsPeer()
+{
+    static constexpr std::size_t most = 2 << 20, atOnce = 1 << 18;
+    for (std::size_t got = 1; got && early.size() < most;) {
+        const std::size_t before = early.size();
+        early.resize(before + atOnce);
+        got = socket.receiveNow(std::span(early).subspan(before));
+        early.resize(before + got);
+    }
+    return hasPeer();
+}
+
+std::size_t SocketConnection::takeEarly(std::span<std::byte> data)
+{
+    const std::size_t count = std::min(data.size(), early.size() - earlyBegin);
+    std::copy_n(&early[earlyBegin], count, data.data());
+    earlyBegin += count;
+    if (earlyBegin < early.size()) return count;
+    early = {};
+    earlyBegin = 0;
+    return count;
 }
 
 bool SocketConnection::receive(std::span<std::byte> data)

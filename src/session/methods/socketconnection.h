@@ -4,6 +4,7 @@
 
 #include <array>
 #include <atomic>
+#include <vector>
 
 #include "output/instrument.h"
 #include "output/trace.h"
@@ -34,6 +35,7 @@ public:
     std::size_t receiveSome(std::span<std::byte> data) override;
     void abort() override;
     bool hasPeer() const override { return !socket.isLeft(); }
+    bool awaitsPeer() override;
     bool isClosed() const override;
     virtual void close() { abort(); } // at the end of a session: tells the peer
 
@@ -55,8 +57,11 @@ protected:
     SocketBuffer collected; // to be sent
 
 private:
+    std::size_t takeEarly(std::span<std::byte> data);
     void trace(TraceClass traceClass, SourceLine place, const char* event, int error = 0) const;
 
     const Diagnosis diagnosis;
-    SocketBuffer ahead; // received
+    SocketBuffer ahead;             // received
+    std::vector<std::byte> early{}; // behind that, while the session waited for something else
+    std::size_t earlyBegin = 0;
 };

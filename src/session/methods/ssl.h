@@ -23,6 +23,7 @@ public:
 private:
     bool write(std::span<const std::byte> data, std::span<const std::byte> more) override;
     std::size_t read(std::span<std::byte> data, std::span<std::byte> ahead) override;
+    bool awaitsPeer() override { return hasPeer(); } // a part of a record is of no use
 
     const std::shared_ptr<const TlsContext> context;
     TlsConnection tls;
