@@ -28,9 +28,9 @@ static Rank rankOf(tmTxnDesc* txn, const BfCopy& copy)
 {
     const std::int32_t id = copy.cluster.pool;
     const PoolType type = poolTypeOf(id);
-    StoragePool pool{ssPoolName(txn, id)};
+    StoragePool pool;
     Rank rank{copy.isDamaged};
-    rank.access = ssFindPool(txn, pool) ? VolumeAccess::destroyed : asRead(pool.access);
+    rank.access = ssFindPool(txn, id, pool) ? VolumeAccess::destroyed : asRead(pool.access);
     rank.speed = type == PoolType::activeData ? 0 : copy.cluster.strategy == Strategy::disk ? 1 : 2;
     rank.isInCopyPool = type == PoolType::copy;
     if (copy.cluster.strategy == Strategy::disk) return rank;

@@ -62,8 +62,8 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
 {
     StoragePool pool{std::string(wanted.pool)};
     BfRc refusal = bfTooLarge;
-    for (;;) {
-        if (const SsRc rc = ssFindPool(txn, pool)) return bfStorageRc(rc);
+    for (SsRc found = ssFindTarget(txn, pool);; found = ssFindPool(txn, std::int32_t{pool.next}, pool)) {
+        if (found) return bfStorageRc(found);
         cluster.strategy = pool.strategy;
         cluster.pool = pool.id;
         if (pool.reclamationType && wanted.copied)
@@ -78,7 +78,6 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
         const bool isLast =
             pool.next == 0 || (wanted.source && (pool.id == wanted.source || pool.next == wanted.source));
         if (isLast) return refusal;
-        pool = {ssPoolName(txn, pool.next)};
     }
 }
 
@@ -135,6 +134,12 @@ static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, 
 
 BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
 {
+    SequentialBitfile own{0, id, pool}; // most have one, and nothing else must be read for these
+    DamagedCopy damaged{0, id, pool};
+    if (sequentialBitfiles.fetch(txn, own) == tbOk && damagedSequentialCopies.fetch(txn, damaged) == tbNotFound) {
+        has = true;
+        return bfOk;
+    }
     const bool onlyActive = poolTypeOf(pool) == PoolType::activeData;
     return hasCopy(
         txn, id, [pool](const BfCopy& copy) { return copy.cluster.pool == pool; }, onlyActive, has);

@@ -33,8 +33,8 @@ std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& pl
 
 bool BfIsThere(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place)
 {
-    StoragePool pool{ssPoolName(txn, copy.cluster.pool)};
-    if (ssFindPool(txn, pool) || pool.access == VolumeAccess::unavailable) return false;
+    StoragePool pool;
+    if (ssFindPool(txn, copy.cluster.pool, pool) || pool.access == VolumeAccess::unavailable) return false;
     const std::set<std::uint32_t> volumes = BfVolumesOf(copy, place);
     return std::all_of(volumes.begin(), volumes.end(), [txn](std::uint32_t id) { return bfCanReadVolume(txn, id); });
 }

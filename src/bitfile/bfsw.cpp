@@ -54,8 +54,8 @@ static SsRc addCopy(SsStore& store, std::int32_t pool, std::uint64_t size, std::
 
 BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open)
 {
-    StoragePool pool{ssPoolName(txn, open.cluster.pool)};
-    if (const SsRc rc = ssFindPool(txn, pool)) return bfStorageRc(rc);
+    StoragePool pool;
+    if (const SsRc rc = ssFindPool(txn, open.cluster.pool, pool)) return bfStorageRc(rc);
     open.needsCopies = !pool.copyContinues;
     open.isActive = !object.activePools.empty();
     const PoolIds copyPools = pmDecodePools(pool.copyPools);
@@ -63,8 +63,8 @@ BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t toge
         outMsgf(BFSW_SWITCH_NEXTPOOL, std::string(object.pool), pool.name);
     for (const std::int32_t id : copyPools) {
         if (!isFor(object, id) || open.copyPools->lost.count({pool.id, id})) continue;
-        StoragePool copy{ssPoolName(txn, id)};
-        if (!ssFindPool(txn, copy)) bfCollocate(txn, copy, {copy.strategy, id, object.node, object.group});
+        StoragePool copy;
+        if (!ssFindPool(txn, id, copy)) bfCollocate(txn, copy, {copy.strategy, id, object.node, object.group});
         const SsRc rc = addCopy(*open.store, id, object.size, together);
         if (const BfRc failed = rc ? lose(txn, open, id, rc) : bfOk) return failed;
     }

@@ -10,6 +10,7 @@
 #include "command/admlock.h"
 #include "kernel/admavail.h"
 #include "output/outmsg.h"
+#include "output/output.h"
 
 static constexpr const char *settingsKey = "ADGAKEY", *summaryKey = "SUMMARY_RETENTION", *serverKeyKey = "SERVER_KEY";
 
@@ -195,6 +196,7 @@ static int refreshSettings(tmTxnDesc* txn, const std::string&, AdmShow& show)
         }
         const WriteLatched latched(latch);
         current = *settings;
+        outTellContext(settings->contextMessaging);
     };
     return rc;
 }

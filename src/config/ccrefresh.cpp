@@ -3,6 +3,7 @@
 #include <map>
 
 #include "config/ccexchange.h"
+#include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "messages/schedule.h"
 #include "output/outmsg.h"
@@ -45,6 +46,11 @@ static int refresh(const std::string& manager)
     return rc;
 }
 
+static std::uint64_t nextRefresh(const CcRole& role)
+{
+    return role.manager.empty() || !role.refreshMinutes ? 0 : clockMonotonicNs() + role.refreshMinutes * minuteNs;
+}
+
 static void refreshNow() REQUIRES(mutex)
 {
     isDue = false;
@@ -60,8 +66,7 @@ static void refreshNow() REQUIRES(mutex)
     if (triesAgain) outMsgf(CC_REFRESH_FAILED_RETRY, role.manager, retryMinutes);
     if (rc && !triesAgain) outMsgf(CC_REFRESH_FAILED, role.manager);
     if (!triesAgain) retries = 0;
-    refreshAtNs =
-        role.manager.empty() || !role.refreshMinutes ? 0 : clockMonotonicNs() + role.refreshMinutes * minuteNs;
+    refreshAtNs = nextRefresh(role);
 }
 
 static void call(const std::string& name) REQUIRES(mutex)
@@ -110,7 +115,8 @@ int ccStartRefresh()
     const CcRole role = roleNow();
     const Locked lock(mutex);
     isHalting = false;
-    isDue = !role.manager.empty() && role.refreshMinutes;
+    refreshAtNs = nextRefresh(role);
+    isDue = refreshAtNs && !options.configRefreshSkipsFirst;
     isRunning = pkCreateThread("CcRefreshThread", CcRefreshThread) == 0;
     return isRunning ? 0 : -1;
 }

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <map>
+#include <set>
 
 #include "db/bv_private.h"
 #include "db/db_private.h"
@@ -80,6 +81,7 @@ std::string bvDescribeRange(const DbLogRecord& record)
 
 namespace
 {
+// Small transactions leave gaps, of which there can be millions. Who needs a whole run never looks at them.
 struct Vector {
     pkMutex mutex{"&bvObjP->mutex", LockRank::dbSpace};
     std::uint32_t capacity = 0;                  // fixed
@@ -87,6 +89,18 @@ struct Vector {
     std::uint32_t allocated = 0;                 // committed
     std::uint32_t reserved = 0;                  // or taken by transactions that have not ended
     std::map<std::uint32_t, std::uint32_t> free; // start and count; never side by side
+    std::set<std::uint32_t> large;               // the starts of those that have a whole run or more
+
+    void put(BvRange range)
+    {
+        free[range.start] = range.count;
+        if (range.count >= wholeRun) large.insert(range.start);
+    }
+    void drop(std::map<std::uint32_t, std::uint32_t>::iterator at)
+    {
+        large.erase(at->first);
+        free.erase(at);
+    }
 
     void give(BvRange range)
     {
@@ -96,25 +110,23 @@ struct Vector {
             KORB_CHECK(before->first + before->second <= range.start, "BV086");
             if (before->first + before->second == range.start) {
                 range = {before->first, before->second + range.count};
-                free.erase(before);
+                drop(before);
             }
         }
         if (next != free.end() && next->first == range.start + range.count) {
             range.count += next->second;
-            free.erase(next);
+            drop(next);
         }
         KORB_CHECK(range.start + range.count <= capacity, "BV086");
-        free[range.start] = range.count;
+        put(range);
     }
     // Takes the middle of a free stretch.
     void take(std::map<std::uint32_t, std::uint32_t>::iterator from, BvRange range)
     {
-        const std::uint32_t end = from->first + from->second;
-        if (range.start == from->first)
-            free.erase(from);
-        else
-            from->second = range.start - from->first;
-        if (range.start + range.count < end) free[range.start + range.count] = end - range.start - range.count;
+        const std::uint32_t start = from->first, end = start + from->second, behind = range.start + range.count;
+        drop(from);
+        if (start < range.start) put({start, range.start - start});
+        if (behind < end) put({behind, end - behind});
     }
 };
 using Ranges = std::vector<BvRange>;
@@ -309,12 +321,12 @@ try {
                 continue;
             }
             vector->allocated++;
-            if (run.count > 0) vector->free.emplace(run.start, run.count);
+            if (run.count > 0) vector->put(run);
             run.count = 0;
         }
         next = le32(page.data() + 40);
     } while (bit < vector->capacity);
-    if (run.count > 0) vector->free.emplace(run.start, run.count);
+    if (run.count > 0) vector->put(run);
     if (bit == vector->capacity && bit > 0) return vector;
     outDiagf(HERE, "Bit vector %s is damaged behind bit %u.", object.name.c_str(), bit);
     return nullptr;
@@ -362,17 +374,19 @@ static void reserveRuns(Vector& vector, std::uint32_t& needed, Ranges& ranges) R
 {
     static constexpr int mostPassedOver = 30;
     int passedOver = 0;
-    for (auto it = vector.free.begin(); it != vector.free.end() && needed >= wholeRun && passedOver < mostPassedOver;) {
+    for (auto large = vector.large.begin();
+         large != vector.large.end() && needed >= wholeRun && passedOver < mostPassedOver;) {
+        const auto it = vector.free.find(*large);
         const std::uint32_t start = it->first / 32 * 32 + 31, skipped = start - it->first;
         if (it->second < wholeRun + skipped) {
-            passedOver += it->second >= wholeRun;
-            ++it;
+            passedOver++;
+            ++large;
             continue;
         }
         const std::uint32_t usable = it->second - skipped;
         const BvRange range{start, usable >= needed ? needed : usable / wholeRun * wholeRun};
         vector.take(it, range);
-        it = vector.free.upper_bound(range.start);
+        large = vector.large.upper_bound(range.start);
         ranges.push_back(range);
         needed -= range.count;
         passedOver = 0;

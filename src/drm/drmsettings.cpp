@@ -20,11 +20,12 @@ template <auto field> void readNumber(DrmSettings& settings, const TableValue& v
     settings.*field = static_cast<std::decay_t<decltype(settings.*field)>>(value.number());
 }
 
+constexpr const char *primaryPoolRows = "DRM.PSTGP", *copyPoolRows = "DRM.CSTGP";
 constexpr SettingRow settingRows[] = {{"DRM.PLNPFX", readText<&DrmSettings::planPrefix>},
                                       {"DRM.INSTRPFX", readText<&DrmSettings::instructionsPrefix>},
                                       {"DRM.REPVPFX", readText<&DrmSettings::replacementMark>},
-                                      {"DRM.PSTGP", readItem<&DrmSettings::primaryPools>},
-                                      {"DRM.CSTGP", readItem<&DrmSettings::copyPools>},
+                                      {primaryPoolRows, readItem<&DrmSettings::primaryPools>},
+                                      {copyPoolRows, readItem<&DrmSettings::copyPools>},
                                       {"DRM.NOTMOUNT", readText<&DrmSettings::notMountableName>},
                                       {"DRM.COURIER", readText<&DrmSettings::courierName>},
                                       {"DRM.VAULT", readText<&DrmSettings::vaultName>},
@@ -52,6 +53,19 @@ int drmWriteSetting(tmTxnDesc* txn, const std::string& name, const std::vector<T
         row.value = value;
         if (!rc) rc = drmAttributes.insert(txn, row);
         row.number++;
+    }
+    return rc;
+}
+
+int drmRenamePool(tmTxnDesc* txn, const std::string& from, const std::string& to)
+{
+    int rc;
+    std::vector<DrmAttribute> found;
+    for (const DrmAttribute& row : drmAttributes.scan(txn, rc))
+        if ((row.name == primaryPoolRows || row.name == copyPoolRows) && row.value.text() == from) found.push_back(row);
+    for (DrmAttribute& row : found) {
+        row.value = to;
+        if (!rc) rc = drmAttributes.update(txn, row, &DrmAttribute::value);
     }
     return rc;
 }

@@ -16,4 +16,6 @@ struct DrmSettings { // as a new server has them
 
 // By the name of its rows, one for each value. TbRc
 [[nodiscard]] int drmWriteSetting(tmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values);
+// In the lists of pools for the plan. TbRc
+[[nodiscard]] int drmRenamePool(tmTxnDesc* txn, const std::string& from, const std::string& to);
 bool drmIsSetting(const std::string& name); // of rows that somebody uses

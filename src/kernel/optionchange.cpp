@@ -63,8 +63,8 @@ static OptChange check(const OptionRow& row, std::string_view value)
 
 OptChange optCheckValue(std::string_view name, std::string_view value)
 {
-    const OptionRow* const row = findRow(name);
-    return row ? check(*row, value) : OptChange::unknown;
+    if (const OptionRow* const row = findRow(name)) return check(*row, value);
+    return optFindWithoutEffect(name).empty() ? OptChange::unknown : OptChange::noEffect;
 }
 
 static OptChange change(const OptionRow& row, std::string_view value) REQUIRES(changeMutex)

@@ -14,6 +14,7 @@ enum class OptChange {
     done,
     doneForNow, // until the halt: what a test of write-once volumes changes is not written to the options file
     unknown,    // there is no such option
+    noEffect,   // it is known, but does nothing here
     badValue,   // not one that the option takes
     fixed,      // it cannot change while the server runs
     refused,    // its component could not take the new value

@@ -43,6 +43,8 @@ static bool splitLines(const std::string& name, std::string_view text, std::vect
         std::string_view rest = line;
         if (const OptionRow* const row = optFindRow(rest)) {
             lines.push_back({number, row, withoutQuotes(rest)});
+        } else if (const std::string_view known = optFindWithoutEffect(line); !known.empty()) {
+            outMsgf(OPT_WITHOUT_EFFECT, name + ", line " + std::to_string(number), known);
         } else {
             outMsgf(OPT_UNKNOWN, name, number, strNextWord(line));
             isRight = false;

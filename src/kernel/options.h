@@ -45,8 +45,7 @@ struct optionsBlock {
     // What people see.
     TextOption language;
     NumberOption dateFormat, timeFormat, numberFormat; // 0: as the system's locale says
-    NumberOption messageFormat, statusMessageCount;
-    FlagOption consoleMessageTime, languageOff, messageStackTrace;
+    FlagOption consoleMessageTime, messageStackTrace;
 
     // Commands.
     TextOption haltAlias, serviceAdministrator;
@@ -69,39 +68,36 @@ struct optionsBlock {
     NumberOption bufPoolSizeKB, logPoolSizeKB, logWarnFullPercent;
     NumberOption txnDelay; // 0: none, 1: as usual, else pairs of digits
     FlagOption databaseWritesParallel, logWritesParallel, databaseReadsVerified, logReadsVerified;
-    FlagOption selfTuneBufPoolSize, databasePageShadow, loadSkipsTemporaryTables, tablePrefetch;
+    FlagOption selfTuneBufPoolSize, databasePageShadow, tablePrefetch;
     TextOption databasePageShadowFile;
     ListOption volumeHistoryFiles, deviceConfigFiles;
 
     // Inventory and policy.
     NumberOption expirationIntervalHours; // 0: never by itself
     NumberOption groupTxnForDelete, restoreIntervalMinutes;
-    NumberOption policyCacheLimit; // -1: none
-    FlagOption expirationQuiet, peerVersionCount, importMergeUsed, reportRetrieve, additionalRestoreSessions;
-    FlagOption volumeListForFile, noSelfDescribe, retentionAppliance, retentionApplianceLocking, disableSchedules;
-    FlagOption pointInTimeSearchesAllVersions, configRefreshSkipsFirst;
+    FlagOption expirationQuiet, peerVersionCount, reportRetrieve, additionalRestoreSessions;
+    FlagOption volumeListForFile, disableSchedules, configRefreshSkipsFirst;
 
     // Storage pools and volumes.
     NumberOption moveBatchSizeFiles, moveSizeThresholdMB, volumesAtOnce, scratchVolumeErrors, mountPointTimeoutSeconds;
     NumberOption driveAcquireRetries; // -1: none, 0: for ever
     NumberOption retentionExtensionDays, reclaimPeriodDays, reclaimDelayDays;
-    FlagOption acquireVolumeContinues, allowFileSharing, fileTapePrompt, noPreempt, searchMountPointQueue;
+    FlagOption acquireVolumeContinues, fileTapePrompt, noPreempt, searchMountPointQueue;
     FlagOption tolerateExistingMountWait, noMigrationAndReclamation, migrationThresholdByVolumes;
-    FlagOption ignoreVolumeCountCheck, noRetrieveDate, ioNoCopy, skipOnZeroVerbBackupSet, testSnapLock;
-    FlagOption automaticShredding, shredUnfinishedStores, oneThreadAuditStorage;
+    FlagOption ignoreVolumeCountCheck, noRetrieveDate, testSnapLock;
+    FlagOption automaticShredding, shredUnfinishedStores;
 
     // Devices.
-    NumberOption diskIoBlockSizeKB, busyOpenTimeoutSeconds, fileMountDelaySeconds, sanRefreshSeconds;
+    NumberOption busyOpenTimeoutSeconds, ltoLocateThresholdKB;
     NumberOption tapePositionCheck; // TapePositionCheck
-    NumberOption k7x4LocateThresholdKB, ltoLocateThresholdKB;
     FlagOption enableFileLibraries, externalEncryption, nullFileDeviceClass;
     TextOption nullPoolName;
 
     // File servers and the view of stored files.
-    NumberOption ndmpControlPort, ndmpPortRangeLow, ndmpPortRangeHigh; // range 0: any port
-    NumberOption ndmpConnectionTimeoutMinutes, ndmpServerIdleTimeoutMinutes;
-    FlagOption ndmpForceVersion3, ndmpGenericCelera, ndmpUseLoopback, nearlineNfsServer;
-    TextOption ndmpLocalAddress, ndmpPreferredDataInterface;
+    NumberOption ndmpPortRangeLow, ndmpPortRangeHigh; // 0: any port
+    NumberOption ndmpConnectionTimeoutMinutes;
+    FlagOption ndmpForceVersion3, ndmpGenericCelera, nearlineNfsServer;
+    TextOption ndmpPreferredDataInterface;
 };
 extern optionsBlock options;
 
@@ -126,15 +122,14 @@ struct psOptBlock {
     TextOption directoryController, directoryComment;
 
     // Devices.
-    NumberOption drivePollSeconds, libraryShareTimeoutMinutes, messageIntervalMinutes;
+    NumberOption libraryShareTimeoutMinutes, messageIntervalMinutes;
     NumberOption endOfTapeBlock; // 0: off
     NumberOption sanDiscovery;   // SanDiscovery
-    FlagOption directIo, assistVcrRecovery, l8t4Shared;
+    FlagOption directIo, l8t4Shared;
     TextOption acsAccessId;
     NumberOption acsTimeoutFactor;
     FlagOption acsAudit, acsLockDrive, acsQuickInit;
     FlagOption highLibraryCategories, auditSkipsInsertCategory, externalDismountSkipsEject;
-    FlagOption driveRecovery, genericTapeFastLocate;
     TextOption tapeLabelExpiry; // six characters, as a label holds them
 
     // Event receivers: the file or library that gets the events.

@@ -84,6 +84,12 @@ static OptionRow text(std::string_view keyword, TextOption& field, std::int64_t 
     return {.keyword = keyword, .least = least, .field = &field, .maximum = longest, .text = value};
 }
 
+static OptionRow exactly(OptionRow row) // so many characters
+{
+    row.minimum = row.maximum;
+    return row;
+}
+
 static OptionRow list(std::string_view keyword, ListOption& field, unsigned least = 0)
 {
     return {.keyword = keyword, .least = least, .field = &field, .maximum = 1024};
@@ -123,7 +129,6 @@ static OptionRow loosened(OptionRow row, const FlagOption& by, std::int64_t mini
 }
 
 static constexpr OptionWord forever[] = {{"FOREVER", 7, 0}, {"NEVER", 5, -1}};
-static constexpr OptionWord noLimit[] = {{"*NONE*", 6, -1}};
 static constexpr OptionWord parallel[] = {{"PARALLEL", 1, 1}, {"SEQUENTIAL", 1, 0}};
 static constexpr OptionWord verify[] = {{"NORMAL", 1, 0}, {"VERIFY", 1, 1}};
 static constexpr OptionWord shredding[] = {{"AUTOMATIC", 4, 1}, {"MANUAL", 3, 0}};
@@ -139,7 +144,6 @@ static constexpr OptionWord sanModes[] = {
 static constexpr OptionWord commMethods[] = {{"DEFAULT", 7, 0},   {"TCPIP", 5, 0},         {"V6TCPIP", 7, 0},
                                              {"NAMEDPIPE", 9, 0}, {"SHAREDMEMORY", 12, 0}, {"HTTP", 4, 0},
                                              {"HTTPS", 5, 0},     {"SNMP", 4, 0},          {"NONE", 4, 0}};
-static constexpr OptionWord blockSizes[] = {{"32", 2, 32}, {"64", 2, 64}, {"128", 3, 128}, {"256", 3, 256}};
 
 static const OptionRow table[] = {
     // What people see.
@@ -147,10 +151,7 @@ static const OptionRow table[] = {
     format("DATEFORMAT", 4, options.dateFormat, 5),
     format("TIMEFORMAT", 4, options.timeFormat, 4),
     format("NUMBERFORMAT", 3, options.numberFormat, 6),
-    number("MESSAGEFORMAT", 3, options.messageFormat, 1, 2, 1),
-    number("_STATUSMSGCNT_", 3, options.statusMessageCount, 0, most32, 10),
     flag("CONMSGTIME", options.consoleMessageTime, false),
-    mark("NLSOFF", options.languageOff, false, 6),
     flag("MSGSTACKTRACE", options.messageStackTrace, false, 4),
 
     // Commands.
@@ -196,7 +197,6 @@ static const OptionRow table[] = {
     flag("SELFTUNEBUFPOOLSIZE", options.selfTuneBufPoolSize, false),
     flag("DBPAGESHADOW", options.databasePageShadow, true),
     text("DBPAGESHADOWFILE", options.databasePageShadowFile, 1024, "dbpgshdw.bdt"),
-    mark("LOADDBSKIPTEMP", options.loadSkipsTemporaryTables),
     flag("TABLEPREFETCH", options.tablePrefetch, true),
     list("VOLUMEHISTORY", options.volumeHistoryFiles, 7),
     list("VOLHISTORY", options.volumeHistoryFiles, 4),
@@ -206,19 +206,13 @@ static const OptionRow table[] = {
     changing(number("EXPINTERVAL", 0, options.expirationIntervalHours, 0, 336, 24)),
     number("GROUPTXNFORDEL", 6, options.groupTxnForDelete, 0, 3000, 64),
     changing(number("RESTOREINTERVAL", 10, options.restoreIntervalMinutes, 0, 10080, 1440)),
-    number("PMCACHELIMIT", 4, options.policyCacheLimit, 0, most32, 0, noLimit),
     flag("EXPQUIET", options.expirationQuiet, false),
     flag("ENABLEPEERVERCOUNT", options.peerVersionCount, false, 11),
-    changing(flag("IMPORTMERGEUSED", options.importMergeUsed, true, 12)),
     flag("REPORTRETRIEVE", options.reportRetrieve, false),
     flag("ADDITIONALRESTORESESSIONS", options.additionalRestoreSessions, false),
     mark("VOLLISTFORFILE", options.volumeListForFile),
-    mark("NOSELFDESCRIBE", options.noSelfDescribe, false, 7),
-    flag("QW770EE", options.retentionAppliance, false),
-    flag("QW770EEDOLOCKING", options.retentionApplianceLocking, false),
     secret(text("EXPORTKEY", secretOptions.exportKey, 64, "Korb export")),
     flag("DISABLESCHEDS", options.disableSchedules, false),
-    flag("PITALLVERSIONS", options.pointInTimeSearchesAllVersions, false), // slower; for imported files
     flag("REFRESHSKIPFIRST", options.configRefreshSkipsFirst, false),
 
     // Storage pools and volumes.
@@ -235,7 +229,6 @@ static const OptionRow table[] = {
     loosened(changing(number("RECLAIMDELAY", 12, options.reclaimDelayDays, 1, 365, 4)), options.testSnapLock, 0),
     loosened(number("WORMDELAYLEN", 0, options.reclaimDelayDays, 1, 365, 4), options.testSnapLock, 0),
     flag("ACQUIREVOLCONT", options.acquireVolumeContinues, false),
-    flag("ALLOWFILESHARING", options.allowFileSharing, true), // several sessions read one FILE volume at once
     flag("FILETAPEPROMPT", options.fileTapePrompt, false),
     mark("NOPREEMPT", options.noPreempt),
     mark("SEARCHMPQUEUE", options.searchMountPointQueue),
@@ -244,21 +237,14 @@ static const OptionRow table[] = {
     changing(flag("MIGTHRESHOLDPCTVOLS", options.migrationThresholdByVolumes, false, 19)),
     flag("IGNORENUMVOLSCHECK", options.ignoreVolumeCountCheck, false),
     mark("NORETRIEVEDATE", options.noRetrieveDate),
-    flag("IONOCOPY", options.ioNoCopy, false),
-    flag("SKIPONZEROVERBBACKUPSET", options.skipOnZeroVerbBackupSet, false),
     mark("TESTSNAPLOCK", options.testSnapLock, false, 12),
     changing(flag("SHREDDING", options.automaticShredding, true, 0, shredding)),
     flag("INFLIGHTSHRED", options.automaticShredding, true),
     flag("SHREDUNFINISHED", options.shredUnfinishedStores, true), // they can hold secrets too
-    flag("ONETHREADAUDITSTORAGE", options.oneThreadAuditStorage, false),
 
     // Devices.
-    choice("DISKIOBLKSIZE", options.diskIoBlockSizeKB, blockSizes, 256),
     number("BUSYOPENTIMEOUT", 0, options.busyOpenTimeoutSeconds, 0, 9999, 60),
-    number("FILEMOUNTDELAY", 0, options.fileMountDelaySeconds, 0, 9999, 0),
-    changing(number("SANREFRESHTIME", 14, options.sanRefreshSeconds, 0, most32, 0)),
     changing(choice("CHECKTAPEPOS", options.tapePositionCheck, tapeChecks, tapeCheckBoth, 12)),
-    number("K7X4LOCATETHRESHOLD", 0, options.k7x4LocateThresholdKB, 0, most32, 0),
     number("LTOLOCATETHRESHOLD", 0, options.ltoLocateThresholdKB, 0, most32, 0),
     flag("ENABLEFILELIBRARIES", options.enableFileLibraries, true),
     flag("EXTERNALENCRYPTION", options.externalEncryption, false),
@@ -266,15 +252,11 @@ static const OptionRow table[] = {
     text("NULLPOOLNAME", options.nullPoolName, 30),
 
     // File servers and the view of stored files.
-    number("NDMPCONTROLPORT", 0, options.ndmpControlPort, 1, highestPort, 10000),
     number("NDMPPORTRANGELOW", 0, options.ndmpPortRangeLow, 0, highestPort, 0),
     number("NDMPPORTRANGEHIGH", 0, options.ndmpPortRangeHigh, 0, highestPort, 0),
     number("NDMPCONNECTIONTIMEOUT", 0, options.ndmpConnectionTimeoutMinutes, 0, 48 * 60, 360),
-    number("NDMPSERVERIDLETIMEOUT", 0, options.ndmpServerIdleTimeoutMinutes, 0, 48 * 60, 60),
     flag("FORCENDMPVERSION3", options.ndmpForceVersion3, false),
     flag("NDMPGENERICCELERA", options.ndmpGenericCelera, false),
-    flag("NDMPUSELOOPBACK", options.ndmpUseLoopback, false),
-    text("NDMPLOCALADDR", options.ndmpLocalAddress, 64, "127.0.0.1"),
     text("NDMPPREFDATAINTERFACE", options.ndmpPreferredDataInterface, 66),
     flag("NEARLINENFSSERVER", options.nearlineNfsServer, true),
 
@@ -309,13 +291,11 @@ static const OptionRow table[] = {
     text("ADCOMMENT", platformOptions.directoryComment, 1023),
 
     // What the machine has.
-    number("DRIVEPOLLSECONDS", 0, platformOptions.drivePollSeconds, 60, 3600, 1200),
     number("LIBSHRTIMEOUT", 0, platformOptions.libraryShareTimeoutMinutes, 15, 60, 15),
     number("MSGINTERVAL", 0, platformOptions.messageIntervalMinutes, 1, 1440, 1),
     number("EOTBLOCK", 0, platformOptions.endOfTapeBlock, 0, most32, 0),
     choice("SANDISCOVERY", platformOptions.sanDiscovery, sanModes, sanOff),
     flag("DIRECTIO", platformOptions.directIo, true),
-    flag("ASSISTVCRRECOVERY", platformOptions.assistVcrRecovery, true),
     flag("L8T4SHARED", platformOptions.l8t4Shared, false),
     text("ACSACCESSID", platformOptions.acsAccessId, 64),
     number("ACSTIMEOUTX", 0, platformOptions.acsTimeoutFactor, 1, 100, 1),
@@ -325,15 +305,41 @@ static const OptionRow table[] = {
     flag("HIGHCATEGORIES", platformOptions.highLibraryCategories, false),
     flag("AUDITSKIPINSERT", platformOptions.auditSkipsInsertCategory, false),
     flag("EXTERNALNOEJECT", platformOptions.externalDismountSkipsEject, false),
-    flag("DRIVERECOVERY", platformOptions.driveRecovery, false),
-    flag("GENERICTAPELOCATE", platformOptions.genericTapeFastLocate, false),
-    text("LABELEXPIRY", platformOptions.tapeLabelExpiry, 6, " 99365"),
+    exactly(text("LABELEXPIRY", platformOptions.tapeLabelExpiry, 6, " 99365")),
     text("FILEEXIT", platformOptions.fileExit, 1024),
     text("FILETEXTEXIT", platformOptions.fileTextExit, 1024),
     flag("EVENTSERVER", platformOptions.eventServerAllowed, true), // as soon as the server starts
     text("USEREXIT", platformOptions.userExit, 1024),
     flag("NTEVENTLOG", platformOptions.systemLogEvents, false),
 };
+
+// Options files of other servers have them. What they ask for is done in any case, or has no meaning here.
+static const OptionRow withoutEffect[] = {{"_STATUSMSGCNT_", 3},
+                                          {"ALLOWFILESHARING"},
+                                          {"ASSISTVCRRECOVERY"},
+                                          {"DISKIOBLKSIZE"},
+                                          {"DRIVEPOLLSECONDS"},
+                                          {"DRIVERECOVERY"},
+                                          {"FILEMOUNTDELAY"},
+                                          {"GENERICTAPELOCATE"},
+                                          {"IMPORTMERGEUSED", 12},
+                                          {"IONOCOPY"},
+                                          {"K7X4LOCATETHRESHOLD"},
+                                          {"LOADDBSKIPTEMP"},
+                                          {"MESSAGEFORMAT", 3},
+                                          {"NDMPCONTROLPORT"},
+                                          {"NDMPLOCALADDR"},
+                                          {"NDMPSERVERIDLETIMEOUT"},
+                                          {"NDMPUSELOOPBACK"},
+                                          {"NLSOFF", 6},
+                                          {"NOSELFDESCRIBE", 7},
+                                          {"ONETHREADAUDITSTORAGE"},
+                                          {"PITALLVERSIONS"},
+                                          {"PMCACHELIMIT", 4},
+                                          {"QW770EE"},
+                                          {"QW770EEDOLOCKING"},
+                                          {"SANREFRESHTIME", 14},
+                                          {"SKIPONZEROVERBBACKUPSET"}};
 
 std::span<const OptionRow> optTable() { return table; }
 
@@ -374,14 +380,22 @@ static std::optional<std::string_view> behindKeyword(std::string_view line, cons
     return line;
 }
 
-const OptionRow* optFindRow(std::string_view& line)
+static const OptionRow* findIn(std::span<const OptionRow> rows, std::string_view& line)
 {
-    for (const OptionRow& row : table)
+    for (const OptionRow& row : rows)
         if (const auto rest = behindKeyword(line, row)) {
             line = strTrim(*rest);
             return &row;
         }
     return nullptr;
+}
+
+const OptionRow* optFindRow(std::string_view& line) { return findIn(table, line); }
+
+std::string_view optFindWithoutEffect(std::string_view line)
+{
+    const OptionRow* const row = findIn(withoutEffect, line);
+    return row ? row->keyword : "";
 }
 
 static std::int64_t minimumOf(const OptionRow& row)
@@ -436,7 +450,8 @@ bool optStore(const OptionRow& row, std::string_view value)
         if (word) addTo(*std::get<ListOption*>(row.field), word->text);
         return word;
     }
-    if (value.empty() || value.size() > static_cast<std::size_t>(row.maximum) || !isPrintable(value)) return false;
+    const auto length = static_cast<std::int64_t>(value.size());
+    if (value.empty() || length < row.minimum || length > row.maximum || !isPrintable(value)) return false;
     if (TextOption* const* field = std::get_if<TextOption*>(&row.field))
         (*field)->set(value);
     else
@@ -447,7 +462,8 @@ bool optStore(const OptionRow& row, std::string_view value)
 std::string optAllowed(const OptionRow& row)
 {
     if (row.takes == OptionValue::none) return "no value";
-    if (!isNumeric(row) && row.words.empty()) return "a text of at most " + std::to_string(row.maximum) + " characters";
+    if (!isNumeric(row) && row.words.empty())
+        return (row.minimum ? "a text of " : "a text of at most ") + std::to_string(row.maximum) + " characters";
     std::string allowed;
     if (row.minimum <= row.maximum)
         allowed = "a number from " + std::to_string(minimumOf(row)) + " to " + std::to_string(row.maximum);

@@ -20,8 +20,8 @@ enum class OptionValue { one, none }; // none: the keyword alone says it
 struct OptionRow {
     std::string_view keyword; // may have two words
     unsigned least = 0;       // shortest abbreviation; 0: only the whole keyword
-    std::variant<NumberOption*, FlagOption*, TextOption*, ListOption*> field;
-    std::int64_t minimum = 0, maximum = 0; // of a number; of a text: its length
+    std::variant<NumberOption*, FlagOption*, TextOption*, ListOption*> field{};
+    std::int64_t minimum = 0, maximum = 0; // of a number; of a text: of its length
     std::int64_t number = 0;               // default of numbers and flags
     std::string_view text{};               // default of texts
     std::span<const OptionWord> words{};   // that a number or flag can be given as; of a list: all that it takes
@@ -38,6 +38,7 @@ void optSetDefaults();
 
 // Finds the option that a line names and takes its keyword off the line; null when there is none.
 const OptionRow* optFindRow(std::string_view& line);
+std::string_view optFindWithoutEffect(std::string_view line); // a known one that changes nothing; empty: it is none
 
 // Checks a value as it was typed and stores it; false when it is not allowed, and nothing has changed.
 bool optStore(const OptionRow& row, std::string_view value);

@@ -83,7 +83,12 @@ static int openLog()
 
 int logInit(std::uint32_t poolPages, LvmWriteMode writes)
 {
-    LOGV = std::make_unique<LogGlobals>(poolPages, writes);
+    try {
+        LOGV = std::make_unique<LogGlobals>(poolPages, writes);
+    } catch (const std::bad_alloc&) {
+        outMsgf(LOG_POOL_NO_MEMORY, static_cast<std::uint32_t>(poolPages * (lvmPageSize / 1024)));
+        return -1;
+    }
     LOGV->lastReportedFull = static_cast<int>(options.logWarnFullPercent);
     LOGV->delay = logDelayLevels();
     if (openLog() == 0) return 0;

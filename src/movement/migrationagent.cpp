@@ -5,9 +5,11 @@
 
 #include "bitfile/bfcopy.h"
 #include "command/admdate.h"
+#include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
+#include "messages/start.h"
 #include "movement/migration.h"
 #include "movement/migration_private.h"
 #include "movement/reclamation.h"
@@ -175,6 +177,10 @@ static int watchPools()
 
 int bfStartMigration()
 {
+    if (options.noMigrationAndReclamation) {
+        outMsgf(START_NO_MIGRATION);
+        return 0;
+    }
     {
         const Locked lock(mutex);
         halts = false;

@@ -235,16 +235,31 @@ void outPutConfirm(outStreamDesc* stream, std::uint16_t number, std::initializer
         say(std::move(message));
 }
 
+static std::atomic<bool> tellsContext;
+void outTellContext(bool on) { tellsContext = on; }
+
+static void sayDiagnostic(const std::string& text)
+{
+    ServerMessage message = makeText(outMsgIdentifier(diagnosticNumber, diagnosticSeverity) + ' ' + text);
+    message.number = diagnosticNumber;
+    message.severity = diagnosticSeverity;
+    say(std::move(message));
+}
+
+static std::string ownContext()
+{
+    const ThreadContext context = pkGetThreadContext();
+    return "That was thread " + std::to_string(threadNumber()) + ", session " + std::to_string(context.session) +
+           ", process " + std::to_string(context.process) + ".";
+}
+
 void outDiagf(SourceLine place, const char* format, ...)
 {
     std::va_list arguments;
     va_start(arguments, format);
     try {
-        ServerMessage message = makeText(outMsgIdentifier(diagnosticNumber, diagnosticSeverity) + ' ' + place.file +
-                                         '(' + std::to_string(place.line) + "): " + outFormat(format, arguments));
-        message.number = diagnosticNumber;
-        message.severity = diagnosticSeverity;
-        say(std::move(message));
+        sayDiagnostic(place.file + ('(' + std::to_string(place.line)) + "): " + outFormat(format, arguments));
+        if (tellsContext) sayDiagnostic(ownContext());
     } catch (const std::bad_alloc&) {
         complain(diagnosticNumber);
     }

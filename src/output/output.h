@@ -11,6 +11,8 @@ void outStop(); // what was said before comes out first; a terminal that takes n
 // Waits until all that was said so far is out; false: not within this time.
 bool outFlush(std::uint32_t milliseconds);
 
+void outTellContext(bool on); // diagnostics are followed by a line that says for whom their thread works
+
 // Whenever the message is issued, the stack of the thread that does it is shown, or the server's memory is written to a
 // core file. Other numbers than those of messages are ignored.
 void outMsgStackTraceEnable(std::uint32_t number);

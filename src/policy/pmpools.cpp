@@ -56,10 +56,21 @@ std::vector<std::uint32_t> pmGetActiveDataNodeList(std::int32_t pool)
     return ids;
 }
 
-static AdmAnswer deleteFrom(tmTxnDesc* txn, const std::string& name, std::int32_t pool)
+// Works on every domain, each of which is locked before.
+template <typename Work> static AdmAnswer withAllDomains(tmTxnDesc* txn, Work work)
 {
-    PolicyDomain domain;
-    if (const AdmAnswer answer = pmLockDomain(txn, name, domain)) return answer;
+    for (const PolicyPointer& policy : policyDirectory.all()) {
+        PolicyDomain domain;
+        AdmAnswer answer = pmLockDomain(txn, policy->name, domain);
+        if (answer == admNoDomain) continue; // deleted meanwhile
+        if (!answer) answer = work(domain);
+        if (answer) return answer;
+    }
+    return admOk;
+}
+
+static AdmAnswer deleteFrom(tmTxnDesc* txn, PolicyDomain& domain, std::int32_t pool)
+{
     PoolIds pools = pmDecodePools(domain.activePools);
     if (std::erase(pools, pool) == 0) return admOk;
     domain.activePools = pmEncodePools(pools);
@@ -68,9 +79,30 @@ static AdmAnswer deleteFrom(tmTxnDesc* txn, const std::string& name, std::int32_
 
 AdmAnswer pmDeleteActiveDataPool(tmTxnDesc* txn, std::int32_t pool)
 {
-    for (const PolicyPointer& domain : policyDirectory.all()) {
-        const AdmAnswer answer = deleteFrom(txn, domain->name, pool);
-        if (answer && answer != admNoDomain) return answer; // deleted meanwhile
+    return withAllDomains(txn, [=](PolicyDomain& domain) { return deleteFrom(txn, domain, pool); });
+}
+
+// In all rows of the domain.
+template <typename Row, typename... Field>
+static int replaceText(tmTxnDesc* txn, const Table<Row>& table, const std::string& domain, const std::string& from,
+                       const std::string& to, Field... fields)
+{
+    std::vector<Row> found;
+    int rc;
+    for (const Row& row : table.scan(txn, rc, domain))
+        if (((row.*fields == from) || ...)) found.push_back(row);
+    for (Row& row : found) {
+        ((row.*fields = row.*fields == from ? to : row.*fields), ...);
+        if (!rc) rc = table.update(txn, row, fields...);
     }
-    return admOk;
+    return rc;
+}
+
+AdmAnswer pmRenamePool(tmTxnDesc* txn, const std::string& from, const std::string& to)
+{
+    return withAllDomains(txn, [&](const PolicyDomain& domain) {
+        int rc = replaceText(txn, managementClasses, domain.name, from, to, &ManagementClass::migrationPool);
+        if (!rc) rc = replaceText(txn, copyGroups, domain.name, from, to, &CopyGroup::pool, &CopyGroup::tocPool);
+        return admAnswerOfTable(rc);
+    });
 }

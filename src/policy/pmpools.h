@@ -21,3 +21,6 @@ std::vector<std::string> pmGetPoolNames(tmTxnDesc* txn, const PolicyDomain& doma
 bool pmTestActiveDataPool(std::int32_t pool);                                      // whether a domain lists it
 std::vector<std::uint32_t> pmGetActiveDataNodeList(std::int32_t pool);             // the nodes of those domains, by id
 [[nodiscard]] AdmAnswer pmDeleteActiveDataPool(tmTxnDesc* txn, std::int32_t pool); // from all lists
+
+// Classes and copy groups of all domains, whose files go to the pool, name it as it is called now.
+[[nodiscard]] AdmAnswer pmRenamePool(tmTxnDesc* txn, const std::string& from, const std::string& to);

@@ -15,6 +15,7 @@
 #include "messages/server.h"
 #include "output/outmsg.h"
 #include "output/receivers/receiver.h"
+#include "output/receivers/record.h"
 #include "output/stream.h"
 #include "output/trace.h"
 #include "platform/clock.h"
@@ -311,21 +312,13 @@ bool SnmpInfo::trap(const EventRecord& record)
     return send({messageOf(SnmpType::trapHeader, index), event});
 }
 
-// Monitoring programs see the text alone, so it tells whose event it is.
-static void elFormatEvent(Event& event)
-{
-    if (event.node.empty()) return;
-    const std::size_t identifierEnd = std::min(event.text.find(' '), event.text.size());
-    event.text.insert(identifierEnd, " (Session: " + std::to_string(event.session) + ", Node: " + event.node + ")");
-}
-
 // That a trap has failed is an event, too, so it must come to an end.
 void SnmpInfo::sendEvent(const Event& event)
 {
     constexpr unsigned mostFailures = 10;
     if (!isRegistered || failedTraps >= mostFailures) return;
     Event told = event;
-    elFormatEvent(told);
+    told.text = eventText(event); // monitoring programs see nothing else
     if (!trap(eventRecord(told)) && ++failedTraps == mostFailures) outMsgf(SNMP_TRAPS_DISABLED);
 }
 

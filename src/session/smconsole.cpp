@@ -6,8 +6,8 @@
 #include "kernel/options.h"
 #include "messages/output.h"
 #include "messages/session.h"
-#include "output/events.h"
 #include "output/outmsg.h"
+#include "output/receivers/record.h"
 #include "output/tableformat.h"
 #include "output/trace.h"
 #include "session/session.h"
@@ -53,37 +53,16 @@ static bool sendMessage(SESSDESC& sess, const StreamRecord& message, char lineEn
 
 // ---- Events of clients and other servers ---------------------------------------------------------------------------
 
-static std::string_view partOf(const std::vector<std::byte>& event, std::size_t part)
-{
-    constexpr std::size_t places = 17, texts = 73;
-    const std::byte* const place = &event[places + 4 * part];
-    const std::size_t offset = texts + be16(place), size = be16(place + 2);
-    if (offset + size > event.size()) return {};
-    return {reinterpret_cast<const char*>(event.data()) + offset, size};
-}
-
 bool smIsOwnEvent(const std::vector<std::byte>& event) { return event[3] == static_cast<std::byte>(EventOrigin::own); }
 
-StreamRecord smEventMessage(const std::vector<std::byte>& event)
+StreamRecord smEventMessage(const std::vector<std::byte>& bytes)
 {
-    enum { server = 0, node = 1, text = 8 };
-    constexpr std::size_t identifierSize = 8;
-    const bool isOfServer = event[3] == static_cast<std::byte>(EventOrigin::server);
-    std::string_view body = partOf(event, text);
-    std::string identifier;
-    if (body.starts_with("KVJ") || body.starts_with("KVQ")) {
-        identifier = std::string(body.substr(0, identifierSize)) + " ";
-        body.remove_prefix(std::min(body.size(), identifierSize + 1));
-    }
-    const auto part = [&event](std::size_t at) { return static_cast<std::uint8_t>(event[at]); };
+    const Event event = eventOfStreamRecord(bytes);
     StreamRecord message;
-    message.number = be16(&event[0]);
-    message.severity = static_cast<char>(event[2]);
-    message.date = {
-        static_cast<std::uint8_t>(be16(&event[10]) - 1900), part(12), part(13), part(14), part(15), part(16)};
-    message.text = identifier + "(" + outGetMsgText(qvtEvent_Session) + ": " + std::to_string(be32(&event[4])) + ", " +
-                   outGetMsgText(isOfServer ? HD_EVENT_ORIGIN : qvtEvent_Node) + ": " +
-                   std::string(partOf(event, isOfServer ? server : node)) + ") " + std::string(body);
+    message.number = event.number;
+    message.severity = event.severity;
+    message.date = event.date;
+    message.text = eventText(event);
     return message;
 }
 

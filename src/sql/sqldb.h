@@ -29,6 +29,9 @@ public:
     // sought: the first row is the first one that is not below them, or that is above them.
     virtual int reset(std::span<const SqlValue> lowerBounds, bool inclusive) = 0;
 
+    // Said before that: nobody asks for rows whose first key column is above this one. They may come all the same.
+    virtual void endBehind(const SqlValue*) {} // null: there is no such limit
+
     // One pointer a column; null for those that nobody asks for. sqlOk with a row, sqlEnd, or a code below 0.
     virtual int fetch(std::span<SqlValue* const> values) = 0;
 };

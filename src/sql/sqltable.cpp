@@ -152,6 +152,7 @@ bool SqlTableScan::open()
     if (isAtEnd) return true;
     if (!cursor && !openCursor()) return false;
     endColumns = std::min(ranges.size(), std::max<std::size_t>(table->seekColumns, 1));
+    cursor->endBehind(!ranges.empty() && ranges[0].high.isSet ? &ranges[0].high.value : nullptr);
     const int rc = cursor->reset(low, isInclusive);
     return rc == sqlOk || run.fail(SqlCode(rc), token);
 }

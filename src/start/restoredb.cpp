@@ -298,14 +298,25 @@ static bool keepHistoryFiles()
     return true;
 }
 
+static bool isLogForLatest()
+{
+    const bool is = icIsRollForwardLog();
+    if (!is) outMsgf(IC_RESTORE_RF_LOGMODE_CONFLICT);
+    return is;
+}
+
+// Told before the backups are read, which can take hours. What cannot be seen now is seen then.
+static bool canBeLatest()
+{
+    const bool can = startVolumesToRead() || isLogForLatest();
+    haltVolumes();
+    return can;
+}
+
 // The log goes on where the backup ends.
 static bool openLog(const IcContent& content, logLsn endLsn)
 {
-    if (!icIsRollForwardLog()) {
-        outMsgf(IC_RESTORE_RF_LOGMODE_CONFLICT);
-        return false;
-    }
-    if (startLog({})) return false;
+    if (!isLogForLatest() || startLog({})) return false;
     if (logGetFormatDate() == content.logEpoch && logGetTruncLsn() <= endLsn && endLsn <= logGetHeadLsn()) return true;
     outMsgf(IC_RESTORE_RF_NO_HISTORY_AVAILABLE);
     return false;
@@ -453,7 +464,7 @@ static int restore(Wanted& wanted)
     if (wanted.isPreview) return 0;
     const Date state = TimeToDate(plan.backups.back().id.date);
     tellStart(wanted, state);
-    if (!check(plan, content, endLsn)) return 1;
+    if ((wanted.isLatest && !canBeLatest()) || !check(plan, content, endLsn)) return 1;
     const bool isRestored = restoreTo(plan, content, endLsn, wanted);
     haltEngine();
     if (!isRestored) return 1;

@@ -29,6 +29,7 @@
 #include "kernel/options.h"
 #include "kernel/process.h"
 #include "kernel/product.h"
+#include "kernel/strings.h"
 #include "lanfree/agentstart.h"
 #include "lanfree/dbsession.h"
 #include "lanfree/smremote.h"
@@ -64,7 +65,14 @@
 
 static int startInstance(const StartRequest& request) { return takeInstance(request) ? 0 : 1; }
 
-static int startOptions(const StartRequest&) { return optReadFile(optFileName()); }
+static int startOptions(const StartRequest&)
+{
+    if (const int rc = optReadFile(optFileName())) return rc;
+    const std::string language = options.language.get();
+    if (strUpper(language) != "AMENG") outMsgf(OPT_NO_LANGUAGE, language);
+    if (options.messageStackTrace) outMsgStackTraceEnable(SERVER_INTERNAL_ERROR.number);
+    return 0;
+}
 
 static int startOutput(const StartRequest&) { return outStart(psRegGetValue("ConsoleLog")); }
 

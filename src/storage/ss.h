@@ -149,7 +149,10 @@ struct PoolRequest {
                                 const std::string& to);
 [[nodiscard]] SsRc ssDeletePool(tmTxnDesc* txn, const std::string& name);
 [[nodiscard]] SsRc ssFindPool(tmTxnDesc* txn, StoragePool& pool); // by its name
-std::string ssPoolName(tmTxnDesc* txn, std::int32_t id);          // "(12)" when there is none
+[[nodiscard]] SsRc ssFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool);
+// By the name that whoever stores was told, also when the pool has got another one since.
+[[nodiscard]] SsRc ssFindTarget(tmTxnDesc* txn, StoragePool& pool);
+std::string ssPoolName(tmTxnDesc* txn, std::int32_t id); // "(12)" when there is none
 bool ssAreActivePoolsDefined(tmTxnDesc* txn);
 std::string ssClassName(tmTxnDesc* txn, std::uint32_t id);
 

@@ -86,14 +86,6 @@ static SsRc checkFormat(PoolRequest& request, const StoragePool& pool, const Dev
 
 // ---- Other pools that it names -------------------------------------------------------------------------------------
 
-static SsRc poolById(tmTxnDesc* txn, std::int32_t id, StoragePool& pool)
-{
-    PoolName name{id};
-    if (const SsRc rc = ssFetch(txn, poolNames, name, ssNoPool)) return rc;
-    pool = {name.name};
-    return ssFetch(txn, storagePools, pool, ssNoPool);
-}
-
 static SsRc findNextPool(tmTxnDesc* txn, const PoolRequest& request, StoragePool& pool)
 {
     if (!request.has(K::nextPool)) return ssOk;
@@ -181,7 +173,7 @@ static SsRc findLessSafe(tmTxnDesc* txn, PoolRequest& request)
     for (const std::int32_t id : pmDecodePools(pool.copyPools)) others.push_back(id);
     for (const std::int32_t id : others) {
         StoragePool other;
-        const SsRc rc = id ? poolById(txn, id, other) : ssNoPool;
+        const SsRc rc = id ? ssFindPool(txn, id, other) : ssNoPool;
         if (rc && rc != ssNoPool) return rc;
         if (!rc && pool.shredCount && !other.shredCount) request.notShredding.push_back(other.name);
         if (!rc && pool.reclamationType && !other.reclamationType) request.notKeeping.push_back(other.name);
@@ -199,7 +191,7 @@ static SsRc checkValues(const StoragePool& pool)
 static SsRc checkChain(tmTxnDesc* txn, const StoragePool& pool)
 {
     for (StoragePool at = pool; at.next;) {
-        if (const SsRc rc = poolById(txn, std::int32_t{at.next}, at)) return rc == ssNoPool ? ssOk : rc;
+        if (const SsRc rc = ssFindPool(txn, std::int32_t{at.next}, at)) return rc == ssNoPool ? ssOk : rc;
         if (at.id == pool.id) return ssNextPoolLoops;
     }
     return ssOk;
@@ -344,6 +336,10 @@ SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
     return checkChain(txn, request.pool);
 }
 
+static pkMutex formerNamesMutex("&SSV->formerNamesMutex");
+static std::map<std::string, std::int32_t, std::less<>> formerNames GUARDED_BY(formerNamesMutex);
+
+// Whoever looks for the pool meanwhile finds it, be it by the old name or by the new one.
 SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::string& from, const std::string& to)
 {
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::exclusive)) return rc;
@@ -351,11 +347,15 @@ SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::s
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     const SsRc found = ssFetch(txn, storagePools, taken, ssNoPool);
     if (found != ssNoPool) return found ? found : ssPoolExists;
-    if (const SsRc rc = ssRemove(txn, storagePools, pool)) return rc;
+    {
+        const Locked lock(formerNamesMutex);
+        formerNames[from] = pool.id;
+    }
     pool.name = to;
     sign(pool, administrator);
     if (const SsRc rc = ssInsert(txn, storagePools, pool)) return rc;
-    return ssReplace(txn, poolNames, {pool.id, to});
+    if (const SsRc rc = ssReplace(txn, poolNames, {pool.id, to})) return rc;
+    return ssRemove(txn, storagePools, {from});
 }
 
 static SsRc checkNotNamed(tmTxnDesc* txn, const StoragePool& pool)
@@ -390,6 +390,30 @@ SsRc ssDeletePool(tmTxnDesc* txn, const std::string& name)
 // ---- Questions -----------------------------------------------------------------------------------------------------
 
 SsRc ssFindPool(tmTxnDesc* txn, StoragePool& pool) { return ssFetch(txn, storagePools, pool, ssNoPool); }
+
+SsRc ssFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool)
+{
+    PoolName name{id};
+    for (std::string tried;; tried = name.name) { // it can get another name in between
+        if (const SsRc rc = ssFetch(txn, poolNames, name, ssNoPool)) return rc;
+        pool = {name.name};
+        const SsRc rc = ssFindPool(txn, pool);
+        if (rc != ssNoPool || name.name == tried) return rc;
+    }
+}
+
+SsRc ssFindTarget(tmTxnDesc* txn, StoragePool& pool)
+{
+    const SsRc rc = ssFindPool(txn, pool);
+    if (rc != ssNoPool) return rc;
+    std::int32_t id = 0;
+    {
+        const Locked lock(formerNamesMutex);
+        const auto known = formerNames.find(pool.name);
+        if (known != formerNames.end()) id = known->second;
+    }
+    return id ? ssFindPool(txn, id, pool) : rc;
+}
 
 // Their ids are the lowest ones.
 bool ssAreActivePoolsDefined(tmTxnDesc* txn)

@@ -29,10 +29,7 @@ std::uint64_t ssStoredSize(std::uint64_t size) { return size + (size / ssDataOfF
 
 SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool)
 {
-    PoolName name{id};
-    if (const SsRc rc = ssFetch(txn, poolNames, name, ssNoPool)) return rc;
-    pool.name = name.name;
-    if (const SsRc rc = ssFindPool(txn, pool)) return rc;
+    if (const SsRc rc = ssFindPool(txn, id, pool)) return rc;
     if (pool.access != VolumeAccess::readWrite) return ssPoolNotWritable;
     return pool.maxSize && size > pool.maxSize ? ssTooLarge : ssOk;
 }
@@ -423,8 +420,8 @@ SsReader::~SsReader() = default;
 SsRc SsReader::open()
 {
     if (whole == 0) return ssDamaged;
-    StoragePool pool{ssPoolName(txn, stored.segments.front().pool)};
-    if (const SsRc rc = ssFindPool(txn, pool)) return rc;
+    StoragePool pool;
+    if (const SsRc rc = ssFindPool(txn, stored.segments.front().pool, pool)) return rc;
     if (pool.access == VolumeAccess::unavailable) {
         outMsgf(SS_RTRV_DENIED_UNAV, pool.name);
         return ssUnavailable;
@@ -484,8 +481,8 @@ SsRc ssKeepSegment(tmTxnDesc* txn, const SsSegment& segment)
 
 SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment)
 {
-    StoragePool pool{ssPoolName(txn, segment.pool)};
-    if (const SsRc rc = ssFindPool(txn, pool)) return rc;
+    StoragePool pool;
+    if (const SsRc rc = ssFindPool(txn, segment.pool, pool)) return rc;
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     return strategy ? strategy->dealloc(txn, segment) : ssInternal;
 }
@@ -493,8 +490,8 @@ SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment)
 SsRc ssGiveBack(tmTxnDesc* txn, std::span<const SsSegment> segments)
 {
     if (segments.empty()) return ssOk;
-    StoragePool pool{ssPoolName(txn, segments.front().pool)};
-    if (const SsRc rc = ssFindPool(txn, pool)) return rc;
+    StoragePool pool;
+    if (const SsRc rc = ssFindPool(txn, segments.front().pool, pool)) return rc;
     if (pool.shredCount) {
         SsTxn* const part = ssGetTxnDesc(txn); // may still be writing them
         if (!part || (part->disk && !part->disk->prepare())) return ssWriteFailed;

@@ -49,9 +49,10 @@ TEST_F(Options, WrongLinesAreRefused)
 {
     for (const char* line : {"IDLE 5", "IDLETIMEOUTS 5", "NOSUCH", "IDLETIMEOUT", "IDLETIMEOUT 0", "IDLETIMEOUT 5x",
                              "IDLETIMEOUT 99999999999999999999", "NOPREEMPT YES", "DNSLOOKUP MAYBE", "LANGUAGE",
-                             "SSLTCPPORT 80", "DISKIOBLKSIZE 100", "MIRRORREAD", "COMMMETHOD", "COMMMETHOD TCP/IP"})
+                             "SSLTCPPORT 80", "LABELEXPIRY 99365", "MIRRORREAD", "COMMMETHOD", "COMMMETHOD TCP/IP"})
         EXPECT_EQ(read(line), 1) << line;
-    EXPECT_EQ(read("SSLTCPPORT 80\nALLOWLOWPORTS YES"), 0); // in any order
+    EXPECT_EQ(read("SSLTCPPORT 80\nALLOWLOWPORTS YES"), 0);             // in any order
+    EXPECT_EQ(read("IONOCOPY MAYBE\nNLSOFF\nLABELEXPIRY ' 26001'"), 0); // what has no effect cannot be wrong
 }
 
 TEST_F(Options, ChangesReachComponentAndFile)

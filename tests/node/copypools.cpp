@@ -21,8 +21,13 @@ struct NodeCopyPools : NodeRequests {
     }
     int backUp(const std::vector<std::string>& names, std::size_t bytes = 100'000, std::uint8_t type = 1)
     {
-        using namespace vb::BackInsNormEnhanced;
         NodeClient ann = enter({.name = "ANN"});
+        return backUp(ann, names, bytes, type);
+    }
+    static int backUp(NodeClient& ann, const std::vector<std::string>& names, std::size_t bytes = 100'000,
+                      std::uint8_t type = 1)
+    {
+        using namespace vb::BackInsNormEnhanced;
         const std::vector<std::byte> data(bytes, std::byte{7});
         EXPECT_TRUE(ann.send(VB_BeginTxn));
         for (const std::string& name : names) {
@@ -83,6 +88,16 @@ TEST_F(NodeCopyPools, HaveWhatPolicyWants)
 
     command("delete filespace ann /home");
     EXPECT_TRUE(untilTrue([] { return files().empty() && wantedOnActive() == 0; }));
+}
+
+TEST_F(NodeCopyPools, KeepTheirClientsWhenTheyAreRenamed)
+{
+    NodeClient ann = enter({.name = "ANN"}); // which keeps the policy with which it began
+    EXPECT_EQ(backUp(ann, {"/a"}), nodeOk);
+    command("rename stgpool backups saves");
+    EXPECT_EQ(backUp(ann, {"/b"}), nodeOk);
+    EXPECT_EQ(backUp({"/c"}), nodeOk);
+    EXPECT_EQ(files(), "COPIES 3 SAVES 3 ");
 }
 
 TEST_F(NodeCopyPools, KeepTheBaseOfAnActiveDifference)

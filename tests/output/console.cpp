@@ -203,6 +203,12 @@ TEST_F(OutputService, WithoutTheServiceMessagesAreErrorOutput)
     outConsolef("last~");
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
               "KVQ8010I Server late is ready.\nKVQ9999D file.cpp(7): later\nKVQ9999D last\n");
+
+    testing::internal::CaptureStderr();
+    outTellContext(true);
+    outDiagf({"file.cpp", 7}, "with context~");
+    outTellContext(false);
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("\nKVQ9999D That was thread "), std::string::npos);
 }
 
 TEST_F(OutputService, ChosenMessagesBringTheirStack)

@@ -37,6 +37,13 @@ static Apply<Row> readNumber(std::string_view text)
     return setTo<Row>(field, static_cast<std::uint32_t>(number));
 }
 
+// From 0xFF00 on, library managers have uses of their own for them.
+template <auto field> static Apply<Library> readCategory(std::string_view text)
+{
+    return platformOptions.highLibraryCategories ? readNumber<field, Library, 1, 0xFFFF>(text)
+                                                 : readNumber<field, Library, 1, 0xFEFF>(text);
+}
+
 // A value that cannot be written into one line again would be lost.
 template <auto field, typename Row, std::size_t longest> static Apply<Row> readText(std::string_view text)
 {
@@ -122,13 +129,13 @@ static Apply<Drive> readClearOwner(std::string_view text)
 // ---- Keywords ------------------------------------------------------------------------------------------------------
 
 static constexpr std::size_t nameLength = 64, pathLength = 1024;
-static constexpr std::uint64_t lastCategory = 65279, lastAcs = 126;
+static constexpr std::uint64_t lastAcs = 126;
 
 static constexpr Attribute<Library> libraryAttributes[] = {
     {"LIBTYPE", 4, readType},
-    {"SCRATCHCATEGORY", 10, readNumber<&Library::scratchCategory, Library, 1, lastCategory>},
-    {"WORMSCRATCHCATEGORY", 7, readNumber<&Library::wormScratchCategory, Library, 1, lastCategory>},
-    {"PRIVATECATEGORY", 10, readNumber<&Library::privateCategory, Library, 1, lastCategory>},
+    {"SCRATCHCATEGORY", 10, readCategory<&Library::scratchCategory>},
+    {"WORMSCRATCHCATEGORY", 7, readCategory<&Library::wormScratchCategory>},
+    {"PRIVATECATEGORY", 10, readCategory<&Library::privateCategory>},
     {"EXTERNALMANAGER", 8, readText<&Library::externalManager, Library, pathLength>},
     {"ACSID", 5, readNumber<&Library::acsId, Library, 0, lastAcs>},
     {"MEDIATYPE", 6, readText<&Library::mediaType, Library, nameLength>},

@@ -8,8 +8,8 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"
-#include "messages/session.h"
 #include "output/format.h"
+#include "output/receivers/record.h"
 
 // ---- What is asked for ---------------------------------------------------------------------------------------------
 
@@ -144,19 +144,18 @@ static AdmRc readQuestion(admCmdDesc& cmd, Question& question)
 
 // ---- The answer ----------------------------------------------------------------------------------------------------
 
-// Behind the identifier an event tells where it comes from.
 static std::string shownText(const LogEntry& entry)
 {
-    constexpr std::size_t identifierSize = 8;
-    const bool isClients = entry.origin == LogOrigin::client;
-    if (!isClients && entry.server.empty()) return entry.text;
-    const bool hasIdentifier = entry.text.starts_with("KVJ") || entry.text.starts_with("KVQ");
-    const std::string_view text(entry.text);
-    const std::string_view rest = hasIdentifier ? strTrim(text.substr(std::min(text.size(), identifierSize))) : text;
-    return (hasIdentifier ? entry.text.substr(0, identifierSize) + " (" : "(") + outGetMsgText(qvtEvent_Session) +
-           ": " + std::to_string(entry.peerSession.value_or(0)) + ", " +
-           outGetMsgText(isClients ? qvtEvent_Node : HD_EVENT_ORIGIN) + ": " + (isClients ? entry.node : entry.server) +
-           ") " + std::string(rest);
+    Event event;
+    event.text = entry.text;
+    event.session = entry.peerSession.value_or(0);
+    event.node = entry.node;
+    event.server = entry.server;
+    if (entry.origin == LogOrigin::client)
+        event.origin = EventOrigin::client;
+    else if (!entry.server.empty())
+        event.origin = EventOrigin::server;
+    return eventText(event);
 }
 
 static constexpr AdmColumn<LogEntry> columns[] = {

@@ -3,7 +3,9 @@
 #include "kernel/optionchange.h"
 #include "kernel/optionfile.h"
 #include "kernel/optiontable.h"
+#include "kernel/strings.h"
 #include "messages/command.h"
+#include "messages/start.h"
 #include "movement/shredding.h"
 
 // ---- SETOPT --------------------------------------------------------------------------------------------------------
@@ -13,6 +15,8 @@ static AdmRc explain(const admCmdDesc& cmd, OptChange result, const std::string&
     switch (result) {
     case OptChange::unknown:
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, option);
+    case OptChange::noEffect:
+        return admRefuse(cmd, RC_NOTAVAILABLE, OPT_WITHOUT_EFFECT, strUpper(option));
     case OptChange::fixed:
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_OPT_FIXED, option);
     case OptChange::badValue:

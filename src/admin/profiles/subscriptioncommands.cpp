@@ -12,6 +12,8 @@
 #include "messages/command.h"
 #include "messages/output.h"
 #include "messages/schedule.h"
+#include "output/format.h"
+#include "output/stream.h"
 
 static constexpr std::size_t longestServer = 64;
 
@@ -327,11 +329,27 @@ static AdmRc querySubscriber(admCmdDesc& cmd)
     return show(cmd, true, admNames(server), admNames(pattern));
 }
 
-static constexpr AdmCommandRow rows[] = {
-    {"SET CONFIGMANAGER", setManager},           {"SET CONFIGREFRESH", setRefresh},
-    {"DEFINE SUBSCRIPTION", defineSubscription}, {"DELETE SUBSCRIPTION", deleteSubscription},
-    {"DELETE SUBSCRIBER", deleteSubscriber},     {"NOTIFY SUBSCRIBERS", notifySubscribers},
-    {"QUERY SUBSCRIPTION", querySubscription},   {"QUERY SUBSCRIBER", querySubscriber}};
+static AdmRc showRole(admCmdDesc& cmd)
+{
+    CcRole role;
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    tmTxn txn(HERE);
+    if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
+    outPrintf(cmd.out, "Configuration manager: %s~Managed by: %s~Refresh: every %u minutes, last at %s~",
+              role.isManager ? "yes" : "no", role.manager.empty() ? "nobody" : role.manager.c_str(),
+              role.refreshMinutes, DateTimeStr(role.lastRefresh).c_str());
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"SHOW CCVARS", showRole},
+                                         {"SET CONFIGMANAGER", setManager},
+                                         {"SET CONFIGREFRESH", setRefresh},
+                                         {"DEFINE SUBSCRIPTION", defineSubscription},
+                                         {"DELETE SUBSCRIPTION", deleteSubscription},
+                                         {"DELETE SUBSCRIBER", deleteSubscriber},
+                                         {"NOTIFY SUBSCRIBERS", notifySubscribers},
+                                         {"QUERY SUBSCRIPTION", querySubscription},
+                                         {"QUERY SUBSCRIBER", querySubscriber}};
 static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------

@@ -88,8 +88,7 @@ public:
             for (std::size_t i = 2; i < from.key.size(); i++) first.ordinals.push_back(from.key[i].ordinal());
             first.isInclusive = from.isInclusive;
         }
-        return nodes.reset(
-            {from.key.first(std::min<std::size_t>(from.key.size(), 1)), from.isInclusive || from.key.size() > 1});
+        return nodes.reset(from.inFirst(1));
     }
 
     int next(const BackupRow*& found) override

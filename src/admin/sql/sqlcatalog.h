@@ -77,6 +77,12 @@ struct SqlMore {
 struct SqlFrom { // where a scan begins: at these values of the first key columns, or behind them
     std::span<const SqlValue> key;
     bool isInclusive = true;
+    const SqlValue* last = nullptr; // rows whose first column is above it are not wanted; null: all are
+
+    SqlFrom inFirst(std::size_t columns) const // for the rows in which the others lie
+    {
+        return {key.first(std::min(key.size(), columns)), isInclusive || key.size() > columns, last};
+    }
 };
 
 // Delivers rows in the order of the table's key. Both give sqlOk or a code below 0; no row is left: sqlEnd.
@@ -144,6 +150,8 @@ public:
     {
         begin = from.key.empty() ? "" : std::string(from.key[0].text());
         if (!from.isInclusive) begin += '\0';
+        end.reset();
+        if (from.last) end = from.last->text();
         entries.clear();
         place = 0;
         return sqlOk;
@@ -157,6 +165,7 @@ public:
             place = 0;
             if (entries.empty()) return sqlEnd;
         }
+        if (end && entries[place]->name > *end) return sqlEnd;
         row = entries[place++].get();
         return sqlOk;
     }
@@ -164,6 +173,7 @@ public:
 private:
     const Directory<Entry>& directory;
     std::string begin;
+    std::optional<std::string> end;
     std::vector<std::shared_ptr<const Entry>> entries;
     std::size_t place = 0;
 };
@@ -286,8 +296,9 @@ private:
         }
         int reset(std::span<const SqlValue> bounds, bool isInclusive) override
         {
-            return reader->reset({bounds, isInclusive});
+            return reader->reset({bounds, isInclusive, last});
         }
+        void endBehind(const SqlValue* value) override { last = value; }
         int fetch(std::span<SqlValue* const> values) override
         {
             const Row* row = nullptr;
@@ -320,6 +331,7 @@ private:
         const SqlRecords& records;
         const std::vector<bool> nullable;
         const std::unique_ptr<SqlReader<Row>> reader;
+        const SqlValue* last = nullptr;
     };
 
     std::size_t commonKeyColumns(const SqlTableDesc& table) const

@@ -32,8 +32,7 @@ public:
         const bool beginsInside = from.key.size() > 1;
         firstNode = beginsInside ? from.key[0].text() : "";
         if (beginsInside) first = firstPlace(from);
-        return nodes.reset(
-            {from.key.first(std::min<std::size_t>(from.key.size(), 1)), from.isInclusive || beginsInside});
+        return nodes.reset(from.inFirst(1));
     }
     int next(const SqlNodeRow<Stored>*& row) override
     {
@@ -98,13 +97,12 @@ public:
 
     int reset(const SqlFrom& from) override
     {
-        const std::size_t columns = std::min(from.key.size(), fsColumns);
         const bool beginsInside = from.key.size() > fsColumns;
         firstKey.clear();
         if (beginsInside) firstKey = keyInFs(from.key.subspan(fsColumns), room);
         firstFs = beginsInside ? from.key[1].text() : "";
         isInFs = false;
-        return spaces.reset({from.key.first(columns), from.isInclusive || beginsInside});
+        return spaces.reset(from.inFirst(fsColumns));
     }
     int next(const SqlFsRow<Stored>*& found) override
     {

@@ -276,7 +276,7 @@ int ShareReader::reset(const SqlFrom& from)
     isInclusive = from.isInclusive;
     wanted.pools.clear();
     if (const int rc = readPools(txn, "*", "*", wanted)) return sqlTableFault(rc, storagePools.name);
-    return nodes.reset({from.key.first(std::min<std::size_t>(from.key.size(), 1)), isInclusive || from.key.size() > 1});
+    return nodes.reset(from.inFirst(1));
 }
 
 int ShareReader::next(const Share*& row)

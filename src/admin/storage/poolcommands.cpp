@@ -2,20 +2,24 @@
 #include <algorithm>
 
 #include "admin/database/spacetriggers.h"
+#include "admin/recovery/recoverycommands.h"
 #include "admin/storage/storagecommands.h"
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
 #include "command/admtables.h"
 #include "device/pvrclass.h"
+#include "drm/drmsettings.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/export.h"
 #include "messages/output.h"
+#include "messages/policy.h"
 #include "messages/storage.h"
 #include "movement/migration.h"
 #include "policy/pmpools.h"
+#include "policy/pmtables.h"
 
 static constexpr auto rcContradiction = static_cast<AdmRc>(18); // fixed; has no name
 static constexpr std::size_t longestText = 255;
@@ -335,8 +339,26 @@ static AdmRc renamePool(admCmdDesc& cmd)
         if (renamed) return ssReply(cmd, renamed, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, from);
         change.tell(ADM_STGPOOL_RENAMED, cmd.name, from, to);
         if (const AdmRc rc = admMovePoolTrigger(cmd, change, from, to)) return rc;
-        return admReply(cmd, moveRights(change, from, to));
+        if (const AdmAnswer answer = moveRights(change, from, to)) return admReply(cmd, answer);
+        if (const AdmAnswer answer = pmRenamePool(change, from, to)) return admReply(cmd, answer);
+        if (const AdmRc rc = drmLock(cmd, change)) return rc;
+        return drmReply(cmd, drmRenamePool(change, from, to));
     });
+}
+
+// Clients whose files went to the pool are refused from now on.
+static AdmAnswer tellOrphans(AdmChange& change, const std::string& pool)
+{
+    int rc;
+    for (const CopyGroup& group : copyGroups.scan(change, rc))
+        if (group.set == pmActiveSet && group.pool == pool)
+            change.tell(group.type == CopyType::backup ? PM_BACKUP_DEST_NOT_DEFINED : PM_ARCHIVE_DEST_NOT_DEFINED,
+                        group.className, pool, group.domain + " " + group.set);
+    if (rc) return admAnswerOfTable(rc);
+    for (const ManagementClass& one : managementClasses.scan(change, rc))
+        if (one.set == pmActiveSet && one.technique != SpaceTechnique::none && one.migrationPool == pool)
+            change.tell(PM_MIGDEST_NOT_DEFINED, one.name, pool, one.domain + " " + one.set);
+    return admAnswerOfTable(rc);
 }
 
 static AdmRc forgetActivePool(const admCmdDesc& cmd, tmTxnDesc* txn, const StoragePool& pool)
@@ -364,6 +386,7 @@ static AdmRc deletePool(admCmdDesc& cmd)
                            pool.name);
         if (const AdmRc moved = admMovePoolTrigger(cmd, change, pool.name)) return moved;
         change.tell(ADM_STGPOOL_DELETED, pool.name);
+        if (const AdmAnswer answer = tellOrphans(change, pool.name)) return admReply(cmd, answer);
         if (const AdmAnswer answer = moveRights(change, pool.name)) return admReply(cmd, answer);
         return forgetActivePool(cmd, change, pool);
     });

@@ -35,8 +35,8 @@ void dfTellShredder()
 
 BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t id, std::uint32_t& times)
 {
-    StoragePool pool{ssPoolName(txn, id)};
-    if (const SsRc rc = ssFindPool(txn, pool)) return bfStorageRc(rc);
+    StoragePool pool;
+    if (const SsRc rc = ssFindPool(txn, id, pool)) return bfStorageRc(rc);
     times = pool.shredCount;
     return bfOk;
 }

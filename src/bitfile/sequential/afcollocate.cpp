@@ -62,8 +62,8 @@ static AsCluster clusterOf(tmTxnDesc* txn, Collocation how, const BfCluster& in)
 
 BfClusters::BfClusters(tmTxnDesc* txn, std::int32_t id)
 {
-    StoragePool pool{ssPoolName(txn, id)};
-    if (!ssFindPool(txn, pool) && pool.strategy == Strategy::sequential) how = pool.collocation;
+    StoragePool pool;
+    if (!ssFindPool(txn, id, pool) && pool.strategy == Strategy::sequential) how = pool.collocation;
 }
 
 std::uint64_t BfClusters::of(tmTxnDesc* txn, std::uint32_t node, std::uint32_t group)

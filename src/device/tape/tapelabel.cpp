@@ -5,6 +5,7 @@
 
 #include "kernel/convert.h"
 #include "kernel/date.h"
+#include "kernel/options.h"
 
 static constexpr std::size_t recordSize = 80;
 static constexpr const char* hasUserLabel = "*UHL1*"; // in the place of a name that is too long for it
@@ -48,7 +49,7 @@ TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, s
 
     put(labels.first, 4, std::string_view(dataSet).substr(0, longestDataSet));
     put(labels.first, 27, "00010001");
-    put(labels.first, 41, today() + " 99365" + "0" + "000000" + "KORB");
+    put(labels.first, 41, today() + platformOptions.tapeLabelExpiry.get() + "0" + "000000" + "KORB");
 
     char size[16];
     std::snprintf(size, sizeof size, "U%05u", blockSize % 100'000);

@@ -37,16 +37,19 @@ private:
     std::optional<cmExpander> expander;
     std::uint64_t inputAt = 0, expandedAt = 0;
 
-    std::uint64_t aheadAt = 0;
+    std::uint64_t aheadAt = 0, piece = 0;
     std::vector<std::byte> ahead;
 };
 } // namespace
 
 // ---- Bytes as they are stored --------------------------------------------------------------------------------------
 
+// Each piece can cost a mount of its tape, so whoever goes on reading gets larger and larger ones.
 bool StoredFile::readAhead(std::uint64_t offset)
 {
-    constexpr std::uint64_t piece = 256 * 1024;
+    constexpr std::uint64_t first = 256 * 1024, largest = 16 * 1024 * 1024;
+    const bool goesOn = !ahead.empty() && offset == aheadAt + ahead.size();
+    piece = goesOn ? std::min(2 * piece, largest) : first;
     BfSession storage(BfWork::client);
     ahead.clear();
     aheadAt = offset;

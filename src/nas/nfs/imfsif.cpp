@@ -18,6 +18,7 @@
 #include "kernel/unicode.h"
 #include "nas/nfs/imfsif_private.h"
 #include "output/stream.h"
+#include "platform/clock.h"
 #include "platform/mutex.h"
 
 // ---- Numbers -------------------------------------------------------------------------------------------------------
@@ -252,6 +253,61 @@ static bool readFolder(tmTxnDesc* txn, std::uint64_t id, bool foldersOnly, std::
     return true;
 }
 
+// ---- Large folders -------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct ReadFolder {
+    std::uint64_t id = 0;
+    KvsEntries entries{}; // null: only the folders in it were counted
+    std::size_t folders = 0;
+    std::uint64_t readAtNs = clockMonotonicNs();
+
+    // Clients ask for a folder with each name that they look up in it. Small ones are read anew every time.
+    bool isFresh() const
+    {
+        constexpr std::uint64_t longestNs = 3'000'000'000;
+        constexpr std::size_t small = 100;
+        return std::max(folders, entries ? entries->size() : 0) > small && clockMonotonicNs() - readAtNs < longestNs;
+    }
+};
+using ReadFolders = std::deque<ReadFolder>; // the last one first
+} // namespace
+static pkMutex mutex{"&rdMutex"};
+static ReadFolders listed GUARDED_BY(mutex), counted GUARDED_BY(mutex);
+
+static std::optional<ReadFolder> find(const ReadFolders& in, std::uint64_t id) REQUIRES(mutex)
+{
+    const auto at = std::find_if(in.begin(), in.end(), [id](const ReadFolder& folder) { return folder.id == id; });
+    return at == in.end() ? std::nullopt : std::optional(*at);
+}
+
+static void keep(ReadFolders& in, const ReadFolder& folder) REQUIRES(mutex)
+{
+    constexpr std::size_t most = 16;
+    std::erase_if(in, [&](const ReadFolder& old) { return old.id == folder.id; });
+    in.push_front(folder);
+    if (in.size() > most) in.pop_back();
+}
+
+static bool countFolders(tmTxnDesc* txn, std::uint64_t id, std::size_t& count)
+{
+    {
+        const Locked lock(mutex);
+        if (const auto known = find(counted, id); known && known->isFresh()) {
+            count = known->folders;
+            return true;
+        }
+    }
+    std::vector<KvsEntry> folders;
+    if (!readFolder(txn, id, true, folders)) return false;
+    count = folders.size();
+    const ReadFolder folder{id, nullptr, count};
+    const Locked lock(mutex);
+    if (folder.isFresh()) keep(counted, folder);
+    return true;
+}
+
 // ---- Looking up ----------------------------------------------------------------------------------------------------
 
 static bool findParent(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& parent)
@@ -307,12 +363,38 @@ bool kvs_lookupObject(std::uint64_t id, KvsObject& object)
     const tmTxn txn(HERE);
     if (!txn || !describe(txn, id, object)) return false;
     if (object.type != KvsType::directory) return true;
-    std::vector<KvsEntry> folders;
-    if (!readFolder(txn, id, true, folders)) return false;
+    std::size_t folders = 0;
+    if (!countFolders(txn, id, folders)) return false;
     const bool isRoot = id == rootOf(id);
-    object.links = static_cast<std::uint32_t>(folders.size()) + (isRoot ? 1 : 2);
+    object.links = static_cast<std::uint32_t>(folders) + (isRoot ? 1 : 2);
     object.size = object.links;
     return true;
+}
+
+// Whoever goes on with a list wants the same one, however old.
+static KvsEntries listFolder(tmTxnDesc* txn, std::uint64_t id, bool goesOn)
+{
+    constexpr std::uint64_t ownCookie = 1, parentCookie = 2;
+    {
+        const Locked lock(mutex);
+        if (const auto known = find(listed, id); known && (goesOn || known->isFresh())) return known->entries;
+    }
+    std::uint64_t parent;
+    std::vector<KvsEntry> entries;
+    if (!readFolder(txn, id, false, entries) || !findParent(txn, id, parent)) return nullptr;
+    std::sort(entries.begin(), entries.end(), [](const KvsEntry& a, const KvsEntry& b) { return a.id < b.id; });
+    for (KvsEntry& entry : entries) {
+        const std::uint64_t number = !isVirtual(entry.id) ? entry.id
+                                     : fsOf(entry.id)     ? fsOf(entry.id)
+                                                          : nodeOf(entry.id);
+        entry.cookie = number + parentCookie;
+    }
+    entries.insert(entries.begin(), {id, ".", ownCookie});
+    if (parent != id) entries.insert(entries.begin() + 1, {parent, "..", parentCookie});
+    const auto shared = std::make_shared<const std::vector<KvsEntry>>(std::move(entries));
+    const Locked lock(mutex);
+    keep(listed, {id, shared});
+    return shared;
 }
 
 static bool findStored(tmTxnDesc* txn, const Folder& folder, const std::string& name, std::uint64_t& child)
@@ -339,71 +421,28 @@ bool LookupInParent(std::uint64_t parent, std::string_view name, std::uint64_t& 
     Folder folder;
     const bool isOfBackups = openFolder(txn, parent, folder) && folder.root == kvsBackupRoot;
     if (isOfBackups) return findStored(txn, folder, std::string(name), child);
-    std::vector<KvsEntry> entries;
-    if (!readFolder(txn, parent, false, entries)) return false;
+    const KvsEntries entries = listFolder(txn, parent, false);
+    if (!entries) return false;
     const auto found =
-        std::find_if(entries.begin(), entries.end(), [name](const KvsEntry& entry) { return entry.name == name; });
-    if (found == entries.end()) return false;
+        std::find_if(entries->begin(), entries->end(), [name](const KvsEntry& entry) { return entry.name == name; });
+    if (found == entries->end()) return false;
     child = found->id;
     return true;
 }
 
 // ---- Reading folders -----------------------------------------------------------------------------------------------
 
-namespace
-{
-struct OpenFolder {
-    std::uint64_t id;
-    KvsEntries entries;
-};
-} // namespace
-static pkMutex mutex{"&rdMutex"};
-static std::deque<OpenFolder> openFolders GUARDED_BY(mutex); // that somebody reads in pieces, the last one first
-
-static KvsEntries keptFolder(std::uint64_t id)
-{
-    const Locked lock(mutex);
-    for (const OpenFolder& folder : openFolders)
-        if (folder.id == id) return folder.entries;
-    return nullptr;
-}
-
-static void keepFolder(std::uint64_t id, const KvsEntries& entries)
-{
-    constexpr std::size_t most = 16;
-    const Locked lock(mutex);
-    std::erase_if(openFolders, [id](const OpenFolder& folder) { return folder.id == id; });
-    openFolders.push_front({id, entries});
-    if (openFolders.size() > most) openFolders.pop_back();
-}
-
 KvsEntries kvs_openDirScan(std::uint64_t directory, std::uint64_t cookie)
 {
-    constexpr std::uint64_t ownCookie = 1, parentCookie = 2;
     scansOpened++;
-    if (cookie)
-        if (const KvsEntries kept = keptFolder(directory)) return kept;
     const tmTxn txn(HERE);
-    std::uint64_t parent;
-    std::vector<KvsEntry> entries;
-    if (!txn || !readFolder(txn, directory, false, entries) || !findParent(txn, directory, parent)) return nullptr;
-    std::sort(entries.begin(), entries.end(), [](const KvsEntry& a, const KvsEntry& b) { return a.id < b.id; });
-    for (KvsEntry& entry : entries) {
-        const std::uint64_t number = !isVirtual(entry.id) ? entry.id
-                                     : fsOf(entry.id)     ? fsOf(entry.id)
-                                                          : nodeOf(entry.id);
-        entry.cookie = number + parentCookie;
-    }
-    entries.insert(entries.begin(), {directory, ".", ownCookie});
-    if (parent != directory) entries.insert(entries.begin() + 1, {parent, "..", parentCookie});
-    const auto shared = std::make_shared<const std::vector<KvsEntry>>(std::move(entries));
-    keepFolder(directory, shared);
-    return shared;
+    return txn ? listFolder(txn, directory, cookie != 0) : nullptr;
 }
 
 void imfsifHalt()
 {
     kvsCloseFiles();
     const Locked lock(mutex);
-    openFolders.clear();
+    listed.clear();
+    counted.clear();
 }

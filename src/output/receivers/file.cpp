@@ -45,7 +45,7 @@ static std::string recordOf(const Event& event)
 
 static std::string lineOf(const Event& event)
 {
-    std::string text = event.text;
+    std::string text = eventText(event);
     std::replace(text.begin(), text.end(), '\n', ' ');
     return DateTimeStr(event.date) + ' ' + text + '\n';
 }

@@ -4,6 +4,10 @@
 #include <algorithm>
 
 #include "kernel/bytes.h"
+#include "kernel/strings.h"
+#include "messages/output.h"
+#include "messages/session.h"
+#include "output/outmsg.h"
 #include "output/stream.h"
 
 // Numbers are big-endian. Behind the fixed part come the texts, one after the other; the pairs of offset and length in
@@ -61,6 +65,22 @@ Event eventOfStreamRecord(std::span<const std::byte> record)
 }
 
 // Numbers are in this machine's order. Each text ends with a zero byte, be it cut for that.
+std::string eventText(const Event& event)
+{
+    static constexpr std::size_t identifierSize = 8;
+    if (event.origin == EventOrigin::own) return event.text;
+    const bool isClients = event.origin == EventOrigin::client;
+    std::string_view text = event.text;
+    std::string identifier;
+    if (text.starts_with("KVJ") || text.starts_with("KVQ")) {
+        identifier = std::string(text.substr(0, identifierSize)) + ' ';
+        text = strTrim(text.substr(std::min(text.size(), identifierSize)));
+    }
+    return identifier + "(" + outGetMsgText(qvtEvent_Session) + ": " + std::to_string(event.session) + ", " +
+           outGetMsgText(isClients ? qvtEvent_Node : HD_EVENT_ORIGIN) + ": " + (isClients ? event.node : event.server) +
+           ") " + std::string(text);
+}
+
 EventRecord eventRecord(const Event& event)
 {
     struct Place {

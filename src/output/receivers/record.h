@@ -12,5 +12,8 @@
 std::vector<std::byte> eventStreamRecord(const Event& event); // its kind first
 Event eventOfStreamRecord(std::span<const std::byte> record); // as it was read from a stream, without its kind
 
+// For people: those of clients and other servers tell behind their identifier where they come from.
+std::string eventText(const Event& event);
+
 using EventRecord = std::array<std::byte, 3412>;
 EventRecord eventRecord(const Event& event);

@@ -124,10 +124,10 @@ static SsRc shred(const NotedRegion& row)
     const SsRc found = ssFetch(txn, diskVolumes, volume, ssNoVol);
     if (found && found != ssNoVol) return found;
     if (!found) {
-        StoragePool pool{ssPoolName(txn, volume.pool)};
+        StoragePool pool;
         DsPlace place{dsHold(row.volume)};
         if (!place.volume) return ssOk;
-        if (const SsRc rc = ssFindPool(txn, pool)) return rc;
+        if (const SsRc rc = ssFindPool(txn, volume.pool, pool)) return rc;
         if (pool.shredCount)
             if (const SsRc rc = dsFindFree(txn, row.volume, {row.start, row.blocks}, place)) return rc;
         if (dsOverwrite({&place, 1}, pool.shredCount)) return ssWriteFailed;

@@ -233,8 +233,8 @@ SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish
     const auto blocksFor = [](std::uint64_t bytes) { return (bytes / bytesOfFrame + 1) * blocksOfFrame; };
     const std::uint64_t blocks = blocksFor(size), together = std::max(blocks, blocksFor(wish.together));
     if (together > INT32_MAX) return blocks > INT32_MAX ? ssTooLarge : ssNoSpace;
-    StoragePool row{ssPoolName(txn, pool)};
-    if (const SsRc rc = ssFindPool(txn, row)) return rc;
+    StoragePool row;
+    if (const SsRc rc = ssFindPool(txn, pool, row)) return rc;
     auto& disk = static_cast<DsTxn&>(*part->disk);
     disk.shredCount = std::max(disk.shredCount, row.shredCount);
     auto made = std::make_unique<DsOutput>(txn, disk, pool);

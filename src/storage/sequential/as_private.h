@@ -75,7 +75,6 @@ std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass)
 bool asIsTape(const DevClass& devClass); // whose volumes end where they end, whatever was expected
 bool asIsWritable(const SequentialVolume& volume);
 SsRc asMapRc(PvrRc rc);
-[[nodiscard]] SsRc asFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool);
 
 // ---- Retention -----------------------------------------------------------------------------------------------------
 

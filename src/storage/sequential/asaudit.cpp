@@ -417,7 +417,7 @@ SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired)
     isRepaired = missing;
     if (missing) {
         StoragePool pool;
-        if (const SsRc rc = asFindPool(txn, volume.pool, pool)) return rc;
+        if (const SsRc rc = ssFindPool(txn, volume.pool, pool)) return rc;
         row = makeLostRow(volume, pool, found);
         if (const SsRc rc = ssInsert(txn, sequentialVolumes, row)) return rc;
     }

@@ -175,7 +175,7 @@ SsRc AsTxn::expect(std::int32_t id, std::uint64_t bytes, bool insists)
         return ssOk;
     }
     StoragePool pool;
-    if (const SsRc rc = asFindPool(txn, id, pool)) return rc;
+    if (const SsRc rc = ssFindPool(txn, id, pool)) return rc;
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
     if (!devClass) return ssInternal;
     const SsRc rc = findRoom(pool, *devClass, bytes, insists);

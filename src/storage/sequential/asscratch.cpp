@@ -142,7 +142,7 @@ static SsRc isToGo(tmTxnDesc* txn, SequentialVolume& row, bool& goes)
     if (row.written || !(isPending || row.isScratch) || row.access == VolumeAccess::offsite) return ssOk;
     if (row.endReclaim && row.timesBegun) return ssOk; // the reclamation of its pool sees to it when its time is over
     StoragePool pool;
-    if (const SsRc rc = asFindPool(txn, row.pool, pool)) return rc;
+    if (const SsRc rc = ssFindPool(txn, row.pool, pool)) return rc;
     const int days = static_cast<int>(pool.reuseDelayDays);
     goes = !isPending || !row.pendingSince || AddDays(*row.pendingSince, days) <= LocalDate();
     return ssOk;

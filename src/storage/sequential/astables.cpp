@@ -85,14 +85,6 @@ SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const Sequenti
     return rc ? rc : ssInsert(txn, volumeAssignments, assignmentOf(changed));
 }
 
-SsRc asFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool)
-{
-    PoolName name{id};
-    if (const SsRc rc = ssFetch(txn, poolNames, name, ssNoPool)) return rc;
-    pool.name = name.name;
-    return ssFindPool(txn, pool);
-}
-
 std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass)
 {
     return volume.capacity ? volume.capacity : devClass.capacity;

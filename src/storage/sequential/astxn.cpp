@@ -136,7 +136,7 @@ SsRc AsTxn::openOutput(std::int32_t id)
     if (open && written->row.pool == id && asGoesOn(txn, written->row)) return ssOk;
     if (const SsRc rc = leaveOutput(id)) return rc;
     StoragePool pool;
-    if (const SsRc rc = asFindPool(txn, id, pool)) return rc;
+    if (const SsRc rc = ssFindPool(txn, id, pool)) return rc;
     const SsRc rc = openNext(pool);
     beginFlushes();
     return rc;
@@ -314,7 +314,7 @@ void AsTxn::release()
 SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& row)
 {
     StoragePool pool;
-    if (const SsRc rc = asFindPool(txn, row.pool, pool)) return rc;
+    if (const SsRc rc = ssFindPool(txn, row.pool, pool)) return rc;
     row.written = row.occupancy = row.logicalOccupancy = 0;
     row.position.reset();
     row.nextSegment = 1;

@@ -35,7 +35,7 @@ static std::string fullName(const StoragePool& pool, const std::string& volume)
 static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeRequest& request)
 {
     StoragePool pool;
-    if (const SsRc rc = asFindPool(txn, volume.pool, pool)) return rc;
+    if (const SsRc rc = ssFindPool(txn, volume.pool, pool)) return rc;
     DevClassPointer devClass;
     const PvrTypeRow* const type = typeOf(pool.classId, devClass);
     if (!type) return ssBadVolName;
@@ -335,7 +335,7 @@ static SsRc addUp(tmTxnDesc* txn, std::int32_t pool, Sums& sums)
 static SsRc describePool(tmTxnDesc* txn, std::int32_t id, SpaceStatus& status)
 {
     StoragePool pool;
-    if (const SsRc rc = asFindPool(txn, id, pool)) return rc;
+    if (const SsRc rc = ssFindPool(txn, id, pool)) return rc;
     Sums sums;
     if (const SsRc rc = addUp(txn, id, sums)) return rc;
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);

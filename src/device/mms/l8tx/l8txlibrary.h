@@ -19,8 +19,9 @@ using L8txVolume = MmsManagedVolume;
 [[nodiscard]] MmsRc FlagValidateControlPoint(const std::string& library, const std::string& device);
 [[nodiscard]] MmsRc FlagCheckLibraryState(const std::string& library);
 [[nodiscard]] MmsRc FlagQueryVolumeData(const std::string& library, L8txVolume& volume); // by its name
-// In the library's own categories, and those that were inserted.
-[[nodiscard]] MmsRc FlagQueryCategories(const Library& library, bool withMounted, std::vector<L8txVolume>& volumes);
+// In the library's own categories, and usually those that were inserted.
+[[nodiscard]] MmsRc FlagQueryCategories(const Library& library, bool withMounted, std::vector<L8txVolume>& volumes,
+                                        bool withInserted = true);
 // What leaves the library has left it when this returns. A busy library is waited for, unless the caller cannot.
 [[nodiscard]] MmsRc FlagSetVolumeCategory(const std::string& library, const std::string& volume, std::uint16_t category,
                                           bool waits = true);

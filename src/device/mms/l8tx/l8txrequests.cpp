@@ -56,11 +56,12 @@ static MmsRc queryCategory(L8txLink& manager, std::uint16_t category, bool withM
     }
 }
 
-MmsRc FlagQueryCategories(const Library& library, bool withMounted, std::vector<L8txVolume>& volumes)
+MmsRc FlagQueryCategories(const Library& library, bool withMounted, std::vector<L8txVolume>& volumes, bool withInserted)
 {
     L8txLink manager(library.name);
     if (const MmsRc rc = manager.open()) return rc;
-    std::vector<std::uint16_t> categories{l8txInserted};
+    std::vector<std::uint16_t> categories;
+    if (withInserted) categories.push_back(l8txInserted);
     for (const auto& one : {library.privateCategory, library.scratchCategory, library.wormScratchCategory})
         if (one.value_or(0)) categories.push_back(static_cast<std::uint16_t>(*one));
     volumes.clear();

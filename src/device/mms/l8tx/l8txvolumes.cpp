@@ -4,6 +4,7 @@
 
 #include "device/mms/l8tx/l8txlibrary.h"
 #include "device/mms/mmsmanaged.h"
+#include "kernel/options.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 
@@ -98,7 +99,8 @@ MmsRc FlagPerformAudit(const std::string& name)
     std::vector<L8txVolume> volumes;
     std::vector<LibVolume> rows;
     if (!library) return mmsNoLibrary;
-    if (const MmsRc rc = FlagQueryCategories(*library, true, volumes)) return rc;
+    if (const MmsRc rc = FlagQueryCategories(*library, true, volumes, !platformOptions.auditSkipsInsertCategory))
+        return rc;
     if (const MmsRc rc = MmsListLibVolumes(name, rows)) return rc;
     std::map<std::string, const L8txVolume*> unknown;
     for (const L8txVolume& one : volumes) unknown[one.name] = &one;
