@@ -2,7 +2,6 @@
 // behind what they read. While somebody uses a block, the next ones of its segment are being read.
 #include <deque>
 
-#include "kernel/options.h"
 #include "messages/storage.h"
 #include "platform/clock.h"
 #include "storage/sequential/as_private.h"
@@ -99,7 +98,7 @@ static void noteRead(const SequentialVolume& seen)
 static bool canBeShared(const DevClass& devClass)
 {
     const PvrTypeRow* const type = pvrTypeOf(devClass);
-    return options.allowFileSharing && !(type && type->readLabel);
+    return !type || !type->readLabel;
 }
 
 SsRc AsInput::openVolume(std::uint32_t id)
