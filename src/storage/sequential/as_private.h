@@ -182,6 +182,7 @@ void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolum
 // It has got its name, and becomes part of its pool.
 [[nodiscard]] SsRc asAddScratch(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
 std::uint32_t asScratchCount(std::int32_t pool);
+bool asHasScratch(const DevClass& devClass); // its library, as far as is known
 void asScratchIsGone(std::int32_t pool);
 // Looks soon whether it is empty: then a scratch volume leaves its pool, and another one can be written again.
 void asCheckEmpty(std::uint32_t volume);

@@ -90,7 +90,8 @@ public:
     std::uint32_t busiest() const { return busy; } // of the others', the one with most room
     SsRc take(AsRoomClaim& claim, std::uint64_t bytes) const
     {
-        const std::uint64_t growing = asGrowthOf(pool, devClass, growth), all = left + growing;
+        const bool grows = insists || asHasScratch(devClass);
+        const std::uint64_t growing = grows ? asGrowthOf(pool, devClass, growth) : growth, all = left + growing;
         const std::uint64_t mine = std::min(all, own), needed = bytes - std::min(bytes, mine);
         if (claim.take(pool.id, needed, all - mine, insists ? 0 : mostOnOne(growing))) return ssOk;
         return bytes <= all + ofOthers ? ssVolInUse : ssNoSpace;

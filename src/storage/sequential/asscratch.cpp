@@ -13,6 +13,7 @@ static pkMutex mutex("&ASV->mutex", LockRank::storage);
 static pkCondition wanted("&ASV->wanted");
 static std::map<std::int32_t, std::uint32_t> scratchCounts GUARDED_BY(mutex); // by pool
 static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);      // volumes; since when
+static std::map<std::string, std::uint64_t> emptyUntilNs GUARDED_BY(mutex);   // libraries
 static pkCondition checked("&ASV->checked");
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex thread = -1;
@@ -26,10 +27,28 @@ std::uint32_t asScratchCount(std::int32_t pool)
     return scratchCounts[pool];
 }
 
+// It may be a scratch volume of its library again.
 void asScratchIsGone(std::int32_t pool)
 {
     const Locked lock(mutex);
     scratchCounts[pool]--;
+    emptyUntilNs.clear();
+}
+
+// A library that had none is asked again after a while: people bring new ones.
+bool asHasScratch(const DevClass& devClass)
+{
+    const Locked lock(mutex);
+    const auto empty = emptyUntilNs.find(devClass.library);
+    return empty == emptyUntilNs.end() || empty->second < clockMonotonicNs();
+}
+
+static void noteMissing(const StoragePool& pool, const DevClass& devClass, bool isEmpty)
+{
+    static constexpr std::uint64_t minuteNs = 60'000'000'000;
+    const Locked lock(mutex);
+    scratchCounts[pool.id]--;
+    if (isEmpty && !devClass.library.empty()) emptyUntilNs[devClass.library] = clockMonotonicNs() + minuteNs;
 }
 
 // Most are looked at within milliseconds. Others are in use for long.
@@ -117,7 +136,7 @@ SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devC
         if (!reserve(pool)) return ssNoSpace;
     }
     if (const SsRc rc = make(txn, pool, devClass, volume, isForAgent)) {
-        asScratchIsGone(pool.id);
+        noteMissing(pool, devClass, rc == ssNoSpace);
         return rc;
     }
     if (!volume.name.empty()) noteMade(*part, pool, volume);
