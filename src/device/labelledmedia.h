@@ -25,6 +25,15 @@ template <typename Loaded> bool pvrFits(const DevClass& devClass, const std::str
     return isThere && medium->medium().isWorm == devClass.isWorm;
 }
 
+enum class PvrHolds { nothing, ownData, othersData, encryptedData, unknown }; // behind its label
+// Whether it can be written from its beginning; else after a message.
+inline bool pvrMayOverwrite(PvrHolds holds, const PvrRequest& request, const char* typeName)
+{
+    if (holds == PvrHolds::nothing || (holds != PvrHolds::othersData && !request.mustBeBlank)) return true;
+    outMsgf(PVR_OTHERS_DATA, typeName, request.name);
+    return false;
+}
+
 // Whether it can be used as somebody wants to; else after a message.
 template <typename Medium>
 PvrRc pvrCheckMedium(const Medium& medium, const DevClass& devClass, const PvrRequest& request, const char* typeName)

@@ -65,10 +65,11 @@ const PvrTypeRow* pvrTypeOf(const DevClass& devClass)
     return nullptr;
 }
 
-DeviceType pvrFindDeviceType(const std::string& device)
+DeviceType pvrFindDeviceType(const std::string& device, const DeviceIdentity& found)
 {
     for (const PvrTypeRow* const row : types())
-        if (const DeviceType type = row->identify ? row->identify(device) : DeviceType::none; type != DeviceType::none)
+        if (const DeviceType type = row->identify ? row->identify(device, found) : DeviceType::none;
+            type != DeviceType::none)
             return type;
     return DeviceType::none;
 }
@@ -434,7 +435,8 @@ PvrRc PvrMountPoint::acquire(const DevClassPointer& devClass, PvrRank rank, bool
     PvrRc rc = acquireAll({devClass}, rank, false, acquired);
     if (!rc) *this = std::move(acquired.front());
     if (rc != pvrNoMountPoint || !waits) return rc;
-    const Media what{MediaState::mountPointWait, pool, devClass->name};
+    Media what{MediaState::mountPointWait, pool, devClass->name};
+    what.volume = volume;
     if ((rc = pvrMayWait(what))) return rc;
     return PvrWait(what).takeUp(devClass, rank, *this);
 }

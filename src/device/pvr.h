@@ -26,6 +26,7 @@
 #include "kernel/pkthread.h"
 
 class MmsDrive;
+struct DeviceIdentity;
 struct MmsMount;
 
 enum PvrRc : int {
@@ -215,7 +216,8 @@ struct PvrTypeRow { // a device type
     // Of the volume in a drive, in capitals. pvrNoVolume: there is none; pvrBlank; pvrWrongBlock: it has no label.
     // Volumes of types that have this stay in their drives after use.
     PvrRc (*readLabel)(const std::string& device, std::string& label) = nullptr;
-    DeviceType (*identify)(const std::string& device) = nullptr; // what it is, as a drive of this type or its family
+    // What it is, as a drive of this type or its family.
+    DeviceType (*identify)(const std::string& device, const DeviceIdentity& found) = nullptr;
 
     // The following ones are for media that the server labels.
     //
@@ -235,8 +237,9 @@ struct PvrTypeRow { // a device type
     // How many blocks lie in front of a position, if a short one takes as much room there as any; null: it does not.
     std::uint64_t (*blocksBefore)(std::string_view position) = nullptr;
 };
-const PvrTypeRow* pvrTypeOf(const DevClass& devClass);   // null: not built into this server
-DeviceType pvrFindDeviceType(const std::string& device); // none: nothing that a volume could be in
+const PvrTypeRow* pvrTypeOf(const DevClass& devClass); // null: not built into this server
+// By what answers there; none: nothing that a volume could be in.
+DeviceType pvrFindDeviceType(const std::string& device, const DeviceIdentity& found);
 extern const PvrTypeRow pvrFileType, pvrRemovableFileType, pvrServerType;
 
 // A new volume of a class with a library: a scratch one in a drive, where it stays until whoever makes it opens it.

@@ -25,7 +25,10 @@ namespace
 class FileVolume final : public PvrVolume
 {
 public:
-    FileVolume(const PvrRequest& request, const PvrFilePlace& place) : request(request), place(place) {}
+    FileVolume(const PvrRequest& wanted, const PvrFilePlace& place) : request(wanted), place(place)
+    {
+        if (place.capacity) request.capacity = place.capacity;
+    }
     PvrRc open();
     std::string position() const override;
     PvrRc seek(std::string_view position) override;
@@ -37,6 +40,7 @@ public:
     bool canReadAhead() const override { return true; }
     PvrRc flush() override;
     bool flushesUnmounted() const override { return true; }
+    std::uint64_t capacity() const override { return place.capacity; }
 
 private:
     int openFile();
@@ -57,8 +61,6 @@ int FileVolume::openFile()
     static constexpr unsigned modes[] = {fileRead, fileRead | fileWrite, fileRead | fileWrite | fileCreate};
     if (const int error = file.open(place.path, modes[static_cast<int>(request.mode)])) return error;
     if (request.mode != PvrMode::read && !file.lock()) return EBUSY;
-    if (request.mode == PvrMode::writeEmpty && place.isCutWhenEmpty)
-        if (const int error = file.resize(0)) return error;
     return file.size(size);
 }
 
@@ -138,7 +140,7 @@ PvrRc FileVolume::write(std::span<std::byte> block)
         return pvrEndOfVolume;
     }
     const auto bytes = static_cast<std::uint32_t>(block.size() - pvrBlockHeader);
-    pvrPutBlock(block.data(), {request.id, static_cast<std::uint32_t>(next), bytes});
+    pvrPutBlock(block.data(), {request.id, static_cast<std::uint32_t>(next), bytes, 0, place.server});
     const int error = request.discards ? 0 : file.writeAt(offset, block);
     if (isDiskFull(error)) return cutAt(offset);
     if (error) {

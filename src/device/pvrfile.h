@@ -6,7 +6,8 @@
 struct PvrFilePlace {
     std::string path{};
     const char* deviceType = "";
-    bool isCutWhenEmpty = false; // when nothing that it holds counts, its room is given back first
+    std::uint64_t capacity = 0; // of its medium, when it is written from its beginning; 0: only its class tells that
+    std::uint32_t server = 0;   // told in each block
 };
 [[nodiscard]] PvrRc pvrOpenFile(const PvrRequest& request, const PvrFilePlace& place,
                                 std::unique_ptr<PvrVolume>& volume); // after a message when it fails

@@ -42,10 +42,11 @@ static PvrRc tellDenied(const std::string& volume, MmsRc rc)
         Message<Text> message;
         Message<> ofScratch;
     };
-    const Denial denial = rc == mmsCancelled
-                              ? Denial{pvrCancelled, SS_MOUNT_DENIED_CANCELLED, SS_SCRATCH_DENIED_CANCELLED}
-                          : rc == mmsTold ? Denial{pvrNoVolume, SS_MOUNT_DENIED_VOL_UNAV, SS_SCRATCH_DENIED_VOL_UNAV}
-                                          : Denial{pvrFailed, SS_MOUNT_DENIED_FAILED, SS_SCRATCH_DENIED_FAILED};
+    const Denial denial =
+        rc == mmsCancelled   ? Denial{pvrCancelled, SS_MOUNT_DENIED_CANCELLED, SS_SCRATCH_DENIED_CANCELLED}
+        : rc == mmsDriveAway ? Denial{pvrUnreachable, SS_MOUNT_DENIED_FAILED, SS_SCRATCH_DENIED_FAILED}
+        : rc == mmsTold      ? Denial{pvrNoVolume, SS_MOUNT_DENIED_VOL_UNAV, SS_SCRATCH_DENIED_VOL_UNAV}
+                             : Denial{pvrFailed, SS_MOUNT_DENIED_FAILED, SS_SCRATCH_DENIED_FAILED};
     if (volume.empty())
         outMsgf(denial.ofScratch);
     else

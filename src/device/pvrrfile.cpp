@@ -1,5 +1,8 @@
 // REMOVABLEFILE volumes: each is a file on a removable medium with a file system. Both have the name that the label of
-// the medium says, so that nothing is ever written on a medium that is another volume.
+// the medium says, so that nothing is ever written on a medium that is another volume. What somebody else has put into
+// that file stays.
+#include "db/db.h"
+#include "device/labelledmedia.h"
 #include "device/mms/mmsmounted.h"
 #include "device/pvrfile.h"
 #include "kernel/strings.h"
@@ -12,13 +15,43 @@ static constexpr const char* typeName = "REMOVABLEFILE";
 
 static std::string pathOf(const std::string& device, const std::string& volume) { return device + "/" + volume; }
 
-static PvrRc openVolume(const DevClass&, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
+static PvrHolds whatIsIn(const std::string& path)
 {
-    const PvrFilePlace place{pathOf(request.device, request.name), typeName, true};
-    if (request.mode == PvrMode::writeEmpty || request.discards || fileExists(place.path))
-        return pvrOpenFile(request, place, volume);
-    outMsgf(PVR_UNABLE_TO_FIND_REMOVABLE_FILE, request.device, place.path);
-    return pvrNoVolume;
+    std::uint64_t bytes = 0;
+    std::byte first[pvrBlockHeader] = {};
+    std::size_t got = 0;
+    PvrBlock header;
+    File file;
+    if (!fileExists(path) || !pvrFileType.measure({}, path, bytes)) return PvrHolds::nothing;
+    if (file.open(path, fileRead) || file.readAt(0, first, got) || !pvrReadBlock(first, header))
+        return PvrHolds::othersData;
+    if (!header.server) return PvrHolds::unknown;
+    return header.server == dbGetInstallId() ? PvrHolds::ownData : PvrHolds::othersData;
+}
+
+// The room of what it held before is given back first.
+static PvrRc empty(const DevClass& devClass, const PvrRequest& request, PvrFilePlace& place)
+{
+    if (!pvrMayOverwrite(whatIsIn(place.path), request, typeName)) return pvrNoVolume;
+    if (const int error = fileRemove(place.path); error && error != ENOENT) {
+        outMsgf(PVR_UNABLE_TO_OPEN_FILE_ON_DRIVE, request.device, place.path);
+        return pvrNoVolume;
+    }
+    if (!folderFreeBytes(request.device, place.capacity)) place.capacity = std::min(place.capacity, devClass.capacity);
+    return pvrOk;
+}
+
+static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
+{
+    PvrFilePlace place{pathOf(request.device, request.name), typeName};
+    place.server = dbGetInstallId();
+    if (request.mode == PvrMode::writeEmpty && !request.discards) {
+        if (const PvrRc rc = empty(devClass, request, place)) return rc;
+    } else if (!request.discards && !fileExists(place.path)) {
+        outMsgf(PVR_UNABLE_TO_FIND_REMOVABLE_FILE, request.device, place.path);
+        return pvrNoVolume;
+    }
+    return pvrOpenFile(request, place, volume);
 }
 
 // The medium is needed only when somebody writes to it.
@@ -48,10 +81,17 @@ static void removeVolume(const DevClass& devClass, const std::string& name, bool
     MmsDeleteVolume(devClass.library, name);
 }
 
+static bool isForScratch(const std::string& device)
+{
+    std::string label;
+    const PvrHolds holds = readLabel(device, label) ? PvrHolds::unknown : whatIsIn(pathOf(device, label));
+    return holds == PvrHolds::nothing || holds == PvrHolds::ownData;
+}
+
 static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }
 static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // people can always fetch another medium
 
-static DeviceType identify(const std::string& device)
+static DeviceType identify(const std::string& device, const DeviceIdentity&)
 {
     return folderExists(device) ? DeviceType::removableFile : DeviceType::none;
 }
@@ -70,4 +110,5 @@ const PvrTypeRow pvrRemovableFileType{.type = DeviceType::removableFile,
                                       .isMadeByWriting = true,
                                       .readLabel = readLabel,
                                       .identify = identify,
+                                      .isForScratch = isForScratch,
                                       .blocksBefore = pvrBlocksInFile};

@@ -29,6 +29,7 @@ struct Media {
     std::vector<ThreadContext> holders{}; // who has what is waited for
     ThreadContext user{};
     std::uint64_t sinceNs = 0; // clockMonotonicNs
+    std::string volume{};      // for which a mount point is waited for, if that is known
 
     bool isWait() const { return state < MediaState::inputInUse; }
 };

@@ -83,7 +83,7 @@ NaRc MmsCheckTapeId(const PathTo& to, std::string& device)
     if (!MmsFindDriveDesc(to.library, to.drive, view)) return naOk;
     const std::string serial = view.drive->serial.value_or("");
     if (serial.empty() || view.drive->deviceType == static_cast<std::uint32_t>(DeviceType::removableFile)) return naOk;
-    const int error = scsiIdentify(device, identity);
+    const int error = scsiIdentify(device, identity, platformOptions.sanDiscovery != sanOff);
     if (!error && identity.serial == serial) return naOk;
     if (error && (!isElsewhere(error) || platformOptions.sanDiscovery == sanOff)) return naOk; // its user will tell
     if (!error && isReplacement(*view.drive, device, identity)) return acceptReplacement(to, identity.serial);

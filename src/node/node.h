@@ -119,6 +119,7 @@ struct NodeSession {
     ObjectGroup group{};
     bool awaitsData = false; // of the object whose insert is being handled; nobody has taken any yet
     bool isToldOfCrc = false;
+    bool isOnlyToldOfMounts = false; // its user waits for all of them
 
     std::optional<bool> protectsArchives{};          // as the session found it
     std::shared_ptr<struct NodeFilerWork> filerWork; // a backup or a restore of a file server, while it describes that
@@ -200,6 +201,7 @@ bool SmIsPathAllowed(const NodeSession& node, NodePath path);
 
 BfSession& nodeStorage(NodeSession& node);                                        // made when it is needed first
 inline bool nodeWaitsForMounts(std::uint8_t mountWait) { return mountWait != 2; } // as verbs have it
+inline constexpr std::uint8_t nodeAsksForMounts = 1;                              // the same, of restores
 // Stores the object that the client sends now, behind its header.
 [[nodiscard]] int CreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header);
 
@@ -207,8 +209,8 @@ struct NodeRetrieve {
     std::uint64_t id = 0;
     BfRange range{};
     bool isPartial = false;
-    bool waitsForMounts = true;
-    bool sendsHeader = false; // the client gets the stored header, too
+    std::uint8_t mountWait = 0; // as verbs have it
+    bool sendsHeader = false;   // the client gets the stored header, too
 };
 // Sends an object's data, but nothing around it. Who asks has been checked.
 [[nodiscard]] int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object);

@@ -1,12 +1,65 @@
-// Clients can say that they do not wait for mount points and volumes that others have.
-#include "device/pvr.h"
-#include "session/session.h"
+#include "node/smmediamount.h"
 
-static PvrRc ask(const Media&)
+#include "kernel/options.h"
+#include "session/session.h"
+#include "storage/ss.h"
+
+static thread_local NodeMediaQuestion* question = nullptr; // of the session that this thread runs
+
+static PvrRc ask(const Media& what)
 {
     const ThreadContext user = pkGetThreadContext();
     const Session session = user.session && !user.process ? smFindSession(user.session) : nullptr;
-    return !session || session->waitsForMounts ? pvrOk : pvrNoMountPoint;
+    if (session && !session->waitsForMounts) return pvrNoMountPoint;
+    return question ? question->ask(what) : pvrOk;
 }
 
 static const bool isAsked = (pvrSetMayWait(ask), true);
+
+NodeMediaQuestion::NodeMediaQuestion(NodeSession& node, const StoredObject& object, std::uint64_t id)
+    : node(node), object(object), id(id)
+{
+    question = this;
+}
+
+NodeMediaQuestion::~NodeMediaQuestion() { question = nullptr; }
+
+PvrRc NodeMediaQuestion::ask(const Media& what)
+{
+    if (answer) return *answer;
+    StoragePool pool;
+    pool.name = what.pool;
+    const bool isForMountPoint = what.state == MediaState::mountPointWait;
+    const DevClassPointer devClass = isForMountPoint               ? pvrFindDevClass(what.name)
+                                     : ssFindPool(*node.txn, pool) ? nullptr
+                                                                   : pvrFindDevClass(pool.classId);
+    if (!devClass || (devClass->type == DeviceType::file && !options.fileTapePrompt)) return pvrOk;
+    answer = send(what, *devClass);
+    return *answer;
+}
+
+PvrRc NodeMediaQuestion::send(const Media& what, const DevClass& devClass)
+{
+    enum Answer : std::uint8_t { wait = 1, stop = 2, leaveOut = 3 }; // fixed: sent. Others: wait, and ask no more
+    VerbBuilder verb(VB_MediaMount);
+    verb.set(vb::MediaMount::devClass, devClass.name)
+        .set(vb::MediaMount::volume, what.state == MediaState::mountPointWait ? what.volume : what.name)
+        .set(vb::MediaMount::hl, object.high)
+        .set(vb::MediaMount::ll, object.low)
+        .set(vb::MediaMount::objId, id);
+    if (nodeSend(node, verb) < 0) return pvrCancelled;
+    if (node.isOnlyToldOfMounts) return pvrOk;
+    const bool before = node.sess.inTxn.exchange(false); // people need longer than clients
+    const Verb reply = SmRecvVerb(node.sess);
+    node.sess.inTxn = before;
+    if (!reply) return pvrCancelled;
+    if (reply.code() != VB_MediaMountResp) {
+        (void)nodeRefuse(node, reply);
+        return pvrCancelled;
+    }
+    const std::uint8_t said = reply[vb::MediaMountResp::answer];
+    if (said == stop) return pvrCancelled;
+    if (said == leaveOut) return pvrNoMountPoint;
+    node.isOnlyToldOfMounts = said != wait;
+    return pvrOk;
+}

@@ -245,8 +245,7 @@ int RestoreTransfer::announce()
 int RestoreTransfer::sendData()
 {
     if (!stored.size || isWithoutData) return nodeOk;
-    const int reason =
-        SmRetrieveBitfile(node, {.id = object->backup.id, .waitsForMounts = nodeWaitsForMounts(limits.mountWait)});
+    const int reason = SmRetrieveBitfile(node, {.id = object->backup.id, .mountWait = limits.mountWait});
     return reason == nodeByClient && isWithoutData ? nodeOk : reason;
 }
 

@@ -26,7 +26,7 @@ static int SmDoMigrRtrv(NodeSession& node, const Verb& verb)
     }
     const std::string externalId(nodeTextOf(verb, vb::MigrRtrv::extObjId));
     NodeRetrieve wanted;
-    wanted.waitsForMounts = nodeWaitsForMounts(verb[vb::MigrRtrv::mountWait]);
+    wanted.mountWait = verb[vb::MigrRtrv::mountWait];
     if (verb.code() == VB_MigrRtrvPartial)
         wanted.range = {verb[vb::MigrRtrvPartial::rangeOffset], verb[vb::MigrRtrvPartial::rangeLength]};
     wanted.isPartial = wanted.range.offset || wanted.range.length;

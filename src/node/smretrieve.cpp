@@ -5,6 +5,7 @@
 #include "inventory/imbackupquery.h"
 #include "inventory/imresolve.h"
 #include "messages/session.h"
+#include "node/smmediamount.h"
 #include "output/outmsg.h"
 #include "server/smagentsend.h"
 #include "session/data/smcryptkey.h"
@@ -61,9 +62,14 @@ int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
     const std::uint32_t confirmAt = node.sess.funcMap.has(canDecline) && !smRestoreOf(node.sess).isRunning ? 65528 : 0;
     SmBeginDataSend(node.sess, {object.isPartial ? 0 : static_cast<std::int16_t>(headerSize), object.sendsHeader,
                                 object.isPartial, confirmAt});
-    node.sess.waitsForMounts = object.waitsForMounts;
+    node.sess.waitsForMounts = nodeWaitsForMounts(object.mountWait);
+    std::optional<NodeMediaQuestion> question;
+    if (object.mountWait == nodeAsksForMounts) question.emplace(node, row, object.id);
     int sent = sendDataOk;
-    BfSink sink{[&](std::span<const std::byte> piece) { return sent = SmSendData(node.sess, piece); },
+    BfSink sink{[&](std::span<const std::byte> piece) {
+                    question.reset();
+                    return sent = SmSendData(node.sess, piece);
+                },
                 [&](std::uint64_t size) { return SmSetRetrieveLength(node.sess, size); }};
     const bool knowsHeader = object.isPartial || (headerSize != 0 && headerSize != 0xFFFF);
     if (knowsHeader && node.signOn.agent && !smRestoreOf(node.sess).confirmInterval) {
@@ -158,7 +164,7 @@ int nodeSendObject(NodeSession& node, const NodeObjectRequest& request, std::uin
     if (isFramed && sendBegin(node, id, reason ? std::span<const std::byte>() : key) < 0) return nodeSessionLost;
     const std::uint64_t before = node.sess.objectBytes;
     const bool isPart = request.isPartial && (range.offset || range.length);
-    if (!reason) reason = SmRetrieveBitfile(node, {id, range, isPart, request.waitsForMounts});
+    if (!reason) reason = SmRetrieveBitfile(node, {id, range, isPart, request.mountWait});
     if (reason < 0 || (isFramed && sendEnd(node, id, reason) < 0)) return nodeSessionLost;
     count(node, request, node.sess.objectBytes - before);
     if (!reason) SmReportObjRestored(node, id);
@@ -168,7 +174,7 @@ int nodeSendObject(NodeSession& node, const NodeObjectRequest& request, std::uin
 static int SmDoObjRtrv(NodeSession& node, const Verb& verb)
 {
     const NodeObjectRequest request{verb[vb::ObjRtrv::repository], verb.code() == VB_ObjRtrvPartial,
-                                    nodeWaitsForMounts(verb[vb::ObjRtrv::mountWait])};
+                                    verb[vb::ObjRtrv::mountWait]};
     const std::span<std::byte> received = verb[vb::ObjRtrv::objIds];
     const std::vector<std::byte> list(received.begin(), received.end()); // the verb is gone when a confirmation comes
     const std::size_t size = request.isPartial ? 24 : 8;

@@ -239,8 +239,7 @@ int ChosenObjects::send(std::uint64_t id)
     ObjectPosition at;
     const ImRc rc = imGetObjectPosition(*places, id, at);
     if (rc == imNotFound)
-        return nodeSendObject(
-            node, {.repository = repository, .waitsForMounts = nodeWaitsForMounts(mountWait), .shown = loaded}, id);
+        return nodeSendObject(node, {.repository = repository, .mountWait = mountWait, .shown = loaded}, id);
     return rc ? nodeReasonOf(node, rc) : sendFromSet(at);
 }
 

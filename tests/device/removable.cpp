@@ -4,10 +4,16 @@
 #include <filesystem>
 #include <fstream>
 
+#include <sys/statvfs.h>
+
+#include "db/db.h"
+#include "device/pvrblock.h"
 #include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/storage.h"
+#include "platform/file.h"
+#include "platform/filecalls.h"
 #include "support/storagetest.h"
 
 namespace
@@ -110,6 +116,62 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
     run("DELETE VOLUME cart1 DISCARDDATA=YES WAIT=YES");
     run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
     EXPECT_EQ(run("QUERY CONTENT cart1").rows.size(), 2u);
+}
+
+// Where the server would write, somebody else has put something; and the medium is smaller than its class says.
+TEST_F(RemovableMedia, KeepWhatOthersHavePutThere)
+{
+    std::string block(pvrBlockHeader, ' '), found;
+    pvrPutBlock(reinterpret_cast<std::byte*>(block.data()), {.volume = 1, .server = dbGetInstallId() + 1});
+    const auto putInWith = [&](const std::string& text) {
+        std::filesystem::create_directory(place / "CART1");
+        std::ofstream(place / "CART1/CART1") << text;
+        std::ofstream(place / "CART1/korb.label") << "CART1\n";
+        putIn("CART1");
+    };
+    const auto takeOutWith = [&](const std::string& text) {
+        EXPECT_EQ(fileReadAll(drive + "/CART1", found), 0);
+        EXPECT_EQ(found, text);
+        takeOut("CART1");
+        std::filesystem::remove_all(place / "CART1");
+    };
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    for (const std::string& text : {std::string("Dear Ann"), block}) {
+        EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+        server.forget();
+        putInWith(text);
+        run("REPLY 1");
+        EXPECT_TRUE(server.says(SCRATCH_REJECT));
+        takeOutWith(text);
+    }
+    static const FileCalls* const before = fileCallsInUse;
+    static FileCalls calls = *before;
+    calls.space = [](const char* path, struct statvfs* space) {
+        const int rc = before->space(path, space);
+        space->f_bavail = (20 << 20) / space->f_frsize;
+        return rc;
+    };
+    fileCallsInUse = &calls;
+    putIn("CART2");
+    joe->run("REPLY 1");
+    EXPECT_TRUE(endsProcess());
+    fileCallsInUse = before;
+    EXPECT_EQ(valueOf("SELECT EST_CAPACITY_MB FROM VOLUMES WHERE VOLUME_NAME='CART2'"), "20.0");
+
+    // That a volume of a pool has the same name is no leave either.
+    run("UPDATE STGPOOL COPIES MAXSCRATCH=0");
+    run("UPDATE VOLUME cart2 ACCESS=READONLY");
+    run("DEFINE VOLUME COPIES cart1");
+    storeFile();
+    server.forget();
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    takeOut("CART2");
+    putInWith(block);
+    joe->run("REPLY 2");
+    EXPECT_TRUE(server.says(PVR_OTHERS_DATA));
+    EXPECT_TRUE(endsProcess());
+    takeOutWith(block);
 }
 
 TEST_F(RemovableMedia, AreNotAwaitedLongerThanSomebodyWantsThem)

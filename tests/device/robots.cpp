@@ -3,11 +3,13 @@
 #include <filesystem>
 
 #include "device/mms/mmstables.h"
+#include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"
 #include "messages/log.h"
 #include "messages/storage.h"
+#include "platform/file.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 
@@ -37,6 +39,9 @@ struct Robots : StorageTest {
 };
 struct OldAndNewRobots : Robots {
     OldAndNewRobots() : Robots({"LTO3", "LTO5"}) {}
+};
+struct NewAndOldRobots : Robots {
+    NewAndOldRobots() : Robots({"LTO5", "LTO4"}) {}
 };
 } // namespace
 
@@ -293,6 +298,78 @@ TEST_F(Robots, GiveOutWhatGoesToTheVaultOrAShelf)
     EXPECT_EQ(joe->run("QUERY LIBVOLUME").rc, RC_NOTFOUND);
     EXPECT_EQ(run("SELECT ACCESS, LOCATION FROM VOLUMES WHERE VOLUME_NAME='VOL002L5'").rows,
               (Rows{{"READONLY", "shelf"}}));
+}
+
+// One that another system has is passed over; one that has failed is tried again before anybody gives up.
+TEST_F(Robots, GoOnWithoutADriveAndComeBackToIt)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    File others;
+    std::filesystem::create_directories(library.drive(0));
+    ASSERT_EQ(others.open(library.drive(0), fileRead), 0);
+    ASSERT_TRUE(others.lock());
+    for (int i = 0; i < 2; i++) {
+        storeFile();
+        copyAll();
+        EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L5");
+        run("DISMOUNT VOLUME VOL001L5");
+    }
+    run("UPDATE DRIVE ROBOT D1 ONLINE=NO");
+    options.busyOpenTimeoutSeconds = 0;
+    options.driveAcquireRetries = -1;
+    storeFile();
+    copyAll(RC_ERROR);
+    EXPECT_EQ(run("SELECT ACCESS FROM VOLUMES WHERE VOLUME_NAME='VOL001L5'").rows, (Rows{{"READWRITE"}}));
+    options.busyOpenTimeoutSeconds = 60;
+    options.driveAcquireRetries = 0;
+    EXPECT_EQ(others.close(), 0);
+
+    library.add("drive0", "ODD001L5");
+    library.spoil("changer A5 4/15/01");
+    server.forget();
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    EXPECT_TRUE(server.says(MMS_DRIVE_UNAVAILABLE));
+    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // somebody has looked after it
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(library.barcodeIn("drive0"), "VOL001L5");
+    EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 4u);
+}
+
+// Nobody waits for one while he defines it: what it is, its first user finds out.
+TEST_F(Robots, KnowADriveThatWasTakenWhenItWasDefined)
+{
+    File others;
+    std::filesystem::create_directories(library.drive(1));
+    ASSERT_EQ(others.open(library.drive(1), fileRead), 0);
+    ASSERT_TRUE(others.lock());
+    run("DELETE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT");
+    run("DELETE DRIVE ROBOT D1");
+    defineDrive("ROBOT", "D1", library.drive(1));
+    EXPECT_EQ(valueOf("SELECT DEVICE_TYPE FROM DRIVES WHERE DRIVE_NAME='D1'"), "UNKNOWN");
+    EXPECT_EQ(others.close(), 0);
+    run("UPDATE DRIVE ROBOT D0 ONLINE=NO");
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    copyAll();
+    EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L5");
+}
+
+TEST_F(NewAndOldRobots, KeepGenerationsApart)
+{
+    library.add("slot0", "VOL001L4");
+    library.add("slot1", "VOL002L4");
+    labelAll("SCRATCH");
+    copyAll();
+    EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L4"); // the other one stays free for what only it can use
+    run("UPDATE VOLUME VOL001L4 ACCESS=READONLY");
+    run("UPDATE DEVCLASS TAPES FORMAT=ULTRIUM5C");
+    storeFile();
+    copyAll(RC_ERROR);
+    library.add("slot2", "VOL003L5");
+    labelAll("SCRATCH");
+    copyAll();
+    EXPECT_EQ(library.barcodeIn("drive0"), "VOL003L5");
 }
 
 TEST_F(OldAndNewRobots, TakeTheDriveThatFits)

@@ -2,6 +2,7 @@
 // behind: the next session stores and reads as if they had never been there.
 #include "db/tm.h"
 #include "kernel/media.h"
+#include "kernel/options.h"
 #include "node/nodefixture.h"
 #include "session/smmounts.h"
 
@@ -281,4 +282,33 @@ TEST_F(Interruptions, WhoDoesNotWaitForAMountPointIsToldThatThereIsNone)
     EXPECT_TRUE(second.send(VB_BeginTxn) && second.send(retrieval(keptId).set(vb::ObjRtrv::mountWait, 2)));
     EXPECT_EQ(second.receive().code(), VB_BeginObjData);
     EXPECT_EQ(second.receive()[vb::EndObjData::result], nodeDataUnavailable);
+}
+
+// A restore that has to wait for what others have names the volume, and its user decides.
+TEST_F(Interruptions, RestoresAskBeforeTheyWait)
+{
+    enum : std::uint8_t { stop = 2, leaveOut = 3, waitAlways = 4 };
+    options.fileTapePrompt = true;
+    NodeClient first(server.connect(), {.name = "ANN"}, "secret");
+    first.sess.id = "ANN";
+    keptId = activeOnes(first).at("/kept");
+    storeOne(first);
+    NodeClient second(server.connect(), {.name = "ANN"}, "secret");
+    second.sess.id = "ANN";
+    for (const std::uint8_t answer : {stop, leaveOut, waitAlways}) {
+        EXPECT_TRUE(second.send(VB_BeginTxn) && second.send(retrieval(keptId).set(vb::ObjRtrv::mountWait, 1)));
+        EXPECT_EQ(second.receive().code(), VB_BeginObjData);
+        const Verb question = second.receive();
+        ASSERT_EQ(question.code(), VB_MediaMount);
+        EXPECT_EQ(question[vb::MediaMount::devClass], "FILES");
+        EXPECT_EQ(question[vb::MediaMount::ll], "/kept");
+        EXPECT_TRUE(question[vb::MediaMount::volume].ends_with(".BFS"));
+        second.send(VerbBuilder(VB_MediaMountResp).set(vb::MediaMountResp::answer, answer));
+        if (answer == waitAlways) {
+            EXPECT_TRUE(second.receiveObject() == kept);
+        }
+        EXPECT_EQ(second.receive()[vb::EndObjData::result], answer == waitAlways ? nodeOk : nodeDataUnavailable);
+        EXPECT_EQ(second.receive().code(), VB_EndTxn);
+    }
+    options.fileTapePrompt = false;
 }

@@ -48,6 +48,7 @@ struct PathOperands {
     std::optional<std::uint32_t> initiator{};
     std::vector<std::string> directories{};
     std::optional<bool> isOnline{}, detects{};
+    std::vector<MmsDevice> devices{}; // that this server reaches by it
 
     bool isOfServer() const { return sourceType == PathSource::server; }
     bool isToDrive() const { return destinationType == PathDestination::drive; }
@@ -57,11 +58,15 @@ struct PathOperands {
 };
 } // namespace
 
-static AdmValue aDevice(std::string& to)
+static AdmValue aDevice(std::string& to) // or several of a library
 {
     return [&to](std::string_view text) {
+        static constexpr int most = 8;
         to = strUpper(text) == fileDevice ? fileDevice : std::string(text);
-        return !text.empty() && text.size() <= 64;
+        int count = 0;
+        for (std::string_view item; strNextCommaItem(text, item); count++)
+            if (item.empty() || item.size() > 64) return false;
+        return count > 0 && count <= most;
     };
 }
 
@@ -131,7 +136,9 @@ static AdmRc checkAttributes(const admCmdDesc& cmd, const PathOperands& given)
     if (!hasDevice && !hasLun && !given.initiator && !hasDirectories && !hasManager && !given.isOnline &&
         !given.detects)
         return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
-    return refuse(cmd, {{hasLun && (!isForMover || !given.isToDrive() || hasDevice), "LUN"},
+    const bool isList = given.device.find(',') != std::string::npos;
+    return refuse(cmd, {{isList && given.isToDrive(), "DEVICE"},
+                        {hasLun && (!isForMover || !given.isToDrive() || hasDevice), "LUN"},
                         {given.initiator && (!isForMover || !given.isToDrive() || hasDevice), "INIT"},
                         {hasManager && (given.isToDrive() || hasDevice), "EXTERNALMANAGER"},
                         {hasDirectories && (isForMover || !given.isToDrive()), "DIRECTORY"},
@@ -175,28 +182,29 @@ static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
     return RC_OK;
 }
 
-static bool isThere(const std::string& device)
+static bool isThere(const MmsDevice& device)
 {
-    DeviceIdentity identity;
-    return fileExists(device) || folderExists(device) || !scsiIdentify(device, identity);
+    return device.answers || fileExists(device.name) || folderExists(device.name);
 }
 
-// What this server reaches must be there, unless it is to be used later. A library can have several devices.
-static AdmRc findDevices(const admCmdDesc& cmd, const PathOperands& given)
+// What this server reaches must be there, unless it is to be used later.
+static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
 {
-    if (given.from().name != admGetServerName() || given.isOnline == false) return RC_OK;
     const LibraryPointer library = MmsFindLibDesc(given.to().library);
     if (!given.isToDrive() && library && MmsTypeOf(library->type).namesVolumes) return RC_OK; // its manager has no file
-    std::string_view list = given.device;
-    for (std::string_view item; strNextCommaItem(list, item);)
-        if (!isThere(std::string(item))) return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, std::string(item));
+    for (const MmsDevice& one : given.devices)
+        if (!isThere(one)) return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, one.name);
     return RC_OK;
 }
 
-// A file server is asked whether it has the device, unless that is to be used later. Nobody else is to wait for one
-// that does not answer, so it is asked before the change.
-static AdmRc findRemoteDevice(const admCmdDesc& cmd, PathOperands& given)
+// Devices are asked before the change, since nobody else is to wait for one that does not answer. A drive that somebody
+// else has is one that is away; it has to be known what a library is.
+static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
 {
+    std::string_view list = given.device;
+    if (given.from().name == admGetServerName() && given.isOnline != false)
+        for (std::string_view item; strNextCommaItem(list, item);)
+            given.devices.push_back(MmsAskDevice(std::string(item), !given.isToDrive()));
     if (given.isOfServer() || given.device.empty() || given.isOnline == false) return RC_OK;
     if (const AdmRc rc = findDestination(cmd, given)) return rc;
     MoverPointer mover;
@@ -279,9 +287,9 @@ static AdmRc tell(AdmChange& change, Message<Text, Text> message, const PathOper
 // By its device the server knows what a drive is, and whether it is the library that was defined.
 static AdmRc identify(const admCmdDesc& cmd, tmTxnDesc* txn, const PathOperands& given)
 {
-    if (given.from().name != admGetServerName() || given.device.empty() || given.isOnline == false) return RC_OK;
+    if (given.devices.empty()) return RC_OK;
     const PathTo to = given.to();
-    return pvrCmdReportRc(cmd, MmsIdentify(txn, to.library, to.drive, given.device),
+    return pvrCmdReportRc(cmd, MmsIdentify(txn, to.library, to.drive, given.devices),
                           {.library = to.library, .drive = to.drive});
 }
 
@@ -292,14 +300,14 @@ static AdmRc definePath(admCmdDesc& cmd)
     if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
     if (const AdmRc rc = checkNewPath(cmd, given)) return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
-    if (const AdmRc rc = findRemoteDevice(cmd, given)) return rc;
+    if (const AdmRc rc = askDevices(cmd, given)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         NaPath path;
         apply(given, path);
         if (const AdmRc rc = lockLibraries(cmd, change)) return rc;
         if (const AdmRc rc = findDestination(cmd, given)) return rc;
         if (const AdmRc rc = checkDirectories(cmd, given, path)) return rc;
-        if (const AdmRc rc = findDevices(cmd, given)) return rc;
+        if (const AdmRc rc = checkDevices(cmd, given)) return rc;
         NaRc rc = naDefinePath(change, cmd.administrator, given.to(), given.from(), path);
         if (!rc && !given.directories.empty()) rc = naPutDirectories(change, path, given.directories);
         if (rc) return reply(cmd, rc, given);
@@ -320,7 +328,7 @@ static AdmRc updatePath(admCmdDesc& cmd)
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
     if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
-    if (const AdmRc rc = findRemoteDevice(cmd, given)) return rc;
+    if (const AdmRc rc = askDevices(cmd, given)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         NaPath path;
         if (const AdmRc rc = lockLibraries(cmd, change)) return rc;
@@ -328,7 +336,7 @@ static AdmRc updatePath(admCmdDesc& cmd)
         if (const AdmRc rc = findDestination(cmd, given)) return rc;
         apply(given, path);
         if (const AdmRc rc = checkDirectories(cmd, given, path)) return rc;
-        if (const AdmRc rc = findDevices(cmd, given)) return rc;
+        if (const AdmRc rc = checkDevices(cmd, given)) return rc;
         NaRc rc = naReplace(change, cmd.administrator, path);
         if (!rc && (path.device != fileDevice || !given.directories.empty()))
             rc = naPutDirectories(change, path, given.directories);

@@ -231,14 +231,18 @@ static void showPools(outStreamDesc* out)
     for (const StoragePool& pool : pools) showPool(out, txn, pool);
 }
 
+// Storage agents need no volumes that are prepared for them.
+static void showFormats(outStreamDesc* out) { outPrintf(out, "No stg pools have run a lfvol format process.~"); }
+
 static constexpr AdmCommandRow rows[] = {
-    {"SHOW ASACQUIRED", show<showAcquired>}, {"SHOW ASVOL", show<showAcquired>},
-    {"SHOW ASMOUNTED", show<showMounted>},   {"SHOW ASQUEUED", show<showMountQueue>},
-    {"SHOW SCRATCHVOLERR", showErrors},      {"SHOW SCRATCHVOLUMEERR", showErrors},
-    {"SHOW SSLEASED", show<showLeased>},     {"SHOW SSPOOL", show<showPools>},
-    {"SHOW SSVARS", show<showVariables>},    {"SHOW VOLINUSE", showVolumeInUse},
-    {"SHOW VOLSEGS", showContents},          {"SHOW VOLUMEINUSE", showVolumeInUse},
-    {"SHOW VOLUMESEGMENTS", showContents},   {"SHOW VOLDEADLOCK", showDeadlocks},
-    {"SHOW SSSESSION", show<showSessions>},  {"SHOW SSOPENSEGS", show<showOpenSegments>},
+    {"SHOW ASACQUIRED", show<showAcquired>},  {"SHOW ASVOL", show<showAcquired>},
+    {"SHOW ASMOUNTED", show<showMounted>},    {"SHOW ASQUEUED", show<showMountQueue>},
+    {"SHOW SCRATCHVOLERR", showErrors},       {"SHOW SCRATCHVOLUMEERR", showErrors},
+    {"SHOW SSLEASED", show<showLeased>},      {"SHOW SSPOOL", show<showPools>},
+    {"SHOW SSVARS", show<showVariables>},     {"SHOW VOLINUSE", showVolumeInUse},
+    {"SHOW VOLSEGS", showContents},           {"SHOW VOLUMEINUSE", showVolumeInUse},
+    {"SHOW VOLUMESEGMENTS", showContents},    {"SHOW VOLDEADLOCK", showDeadlocks},
+    {"SHOW SSSESSION", show<showSessions>},   {"SHOW SSOPENSEGS", show<showOpenSegments>},
+    {"SHOW LFFORMATPROC", show<showFormats>},
 };
 static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -179,7 +179,7 @@ static void show(const std::string& library, const std::string& name, DrivePoint
     const bool wasOnline = !slot.drive || slot.drive->isOnline;
     if (wasOnline && !drive->isOnline) slot.offlineSince = LocalDate();
     if (!wasOnline && drive->isOnline && !slot.isInUse) slot.state = DriveState::unknown;
-    if (!wasOnline && drive->isOnline) slot.restsUntilNs = 0;
+    if (drive->isOnline) slot.restsUntilNs = 0; // whoever says so may have repaired it
     slot.drive = std::move(drive);
     mmsChanged.broadcast();
 }

@@ -20,6 +20,7 @@
 
 #include "device/mms/mmstables.h"
 #include "device/pvrclass.h"
+#include "device/scsi/scsidevice.h"
 #include "kernel/pkthread.h"
 #include "output/message.h"
 
@@ -142,13 +143,24 @@ struct MmsMount {               // what somebody wants to have in a drive
     // For a client of a shared library: who uses the drive, and whose the volume is. Empty: this server.
     std::string client{}, owner{};
     std::vector<std::string> drives{}; // of which the client can use any; empty: those to which it has a path
+    std::uint64_t driveUntilNs = 0;    // when he stops waiting for a drive; 0: as his class says, from now on
 };
 // Drives for disks that are written again and again also take those that are written once.
 bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
-// Whether the drive reads, or writes, cartridges of this kind. True unless both are known.
-bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes);
+// Whether the drive reads, or writes, cartridges of this kind, if need be in this format. True unless both are known.
+bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
+std::uint32_t MmsFormatFor(const MmsMount& mount); // in which its class begins a volume; 0: in any
 
+std::uint64_t MmsWaitEnd(const DevClass& devClass);  // of who begins to wait now; clockMonotonicNs
 std::uint32_t MmsLastUseOf(std::string_view ending); // for which volumes get such a name: ".BFS", "DBB"
+
+struct MmsDevice { // what answers by the device of a path
+    std::string name{};
+    bool answers = false; // else it is away, or somebody else has it
+    DeviceIdentity identity{};
+    DeviceType type{}; // of the volumes that it takes
+};
+MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // for who has it now
 
 struct PvrTypeRow;
 class MmsDrive // the right to use a drive, with its path from this server
@@ -160,7 +172,7 @@ public:
     MmsDrive& operator=(MmsDrive&& other) noexcept;
 
     // A free one of the class's library that fits, if need be after the class's mount wait. mmsNoFreeDrive and
-    // mmsNoLibrary after a message; mmsCancelled.
+    // mmsNoLibrary after a message; mmsCancelled; mmsDriveAway: another system has them.
     [[nodiscard]] MmsRc acquire(const MmsMount& mount);
     [[nodiscard]] MmsRc acquire(const std::string& library, const std::string& drive); // this one, at once
     // Any free one, for work of the library itself; volumes that are idle in drives make room. mmsNoFreeDrive.
@@ -168,8 +180,8 @@ public:
                                bool writes = false);
     // One that somebody else has given this server: it is known here only as long as this lives.
     void adopt(Drive definition, std::string device);
-    void release(); // what is mounted in it is dismounted first
-    void giveUp();  // the same; it does not work, and is left alone for a while
+    void release();                    // what is mounted in it is dismounted first
+    void giveUp(bool isTaken = false); // the same; it does not work, or another system has it: others are tried first
     // A client of a shared library goes on using the drive, whether or not this server runs: it is left with the volume
     // in it, and had again after the next start. False: nobody has it.
     void leaveToClient();
@@ -243,8 +255,8 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     // The same of a drive that is defined or updated now, when the library itself can be asked.
     MmsRc (*checkDrive)(Drive& drive, const char*& keyword) = nullptr;
     // A path leads there by this device.
-    MmsRc (*identifyDrive)(Drive& drive, const std::string& device) = nullptr;
-    MmsRc (*identifyLibrary)(Library& library, const std::string& device) = nullptr;
+    MmsRc (*identifyDrive)(Drive& drive, const MmsDevice& device) = nullptr;
+    MmsRc (*identifyLibrary)(Library& library, const MmsDevice& device) = nullptr;
     // Later, when a drive has become usable, or is offline or deleted.
     void (*followDrive)(const Drive& drive, bool isUsable) = nullptr;
 
@@ -344,9 +356,10 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
                                    const std::string& name, const DriveChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& library, const std::string& name,
                                    bool withPaths = false);
-// For whoever defines a path: what the device is that it leads to. An empty drive stands for the library.
+// For whoever defines a path: what the device is that it leads to. An empty drive stands for the library, which can
+// have several. They have been asked before, since nobody else is to wait for one that does not answer.
 [[nodiscard]] MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& library, const std::string& drive,
-                                const std::string& device);
+                                const std::vector<MmsDevice>& devices);
 // The same rules for a row that goes into no table.
 [[nodiscard]] MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsDescribeDrive(LibraryType type, Drive& drive, const DriveChanges& changes, const char*& keyword);

@@ -7,8 +7,10 @@
 #include "platform/mutex.h"
 
 struct MmsDriveSlot : DriveView {
-    std::uint64_t lastTurn = 0;     // so that the drives are used in turn
-    std::uint64_t restsUntilNs = 0; // it did not work
+    std::uint64_t lastTurn = 0;     // so that equal drives are used in turn
+    std::uint64_t restsUntilNs = 0; // it did not work, and is tried again then
+    std::uint64_t failsSinceNs = 0; // again and again
+    bool isTaken = false;           // by another system
     bool needsCleaning = false, isCleaningAsked = false;
     std::string adoptedAs{}; // by which device; it is here only while somebody uses it
 };

@@ -336,23 +336,35 @@ MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& libraryName, const std::
 
 // ---- What paths lead to --------------------------------------------------------------------------------------------
 
-static MmsRc identifyLibrary(tmTxnDesc* txn, Library& library, const std::string& device)
+MmsDevice MmsAskDevice(const std::string& name, bool waits)
+{
+    MmsDevice device{name};
+    const int error = scsiIdentify(name, device.identity, waits);
+    device.answers = !error;
+    device.type = error == EBUSY ? DeviceType::none : pvrFindDeviceType(name, device.identity);
+    return device;
+}
+
+static MmsRc identifyLibrary(tmTxnDesc* txn, Library& library, const MmsDevice& device)
 {
     const auto identify = MmsTypeOf(library.type).identifyLibrary;
     if (const MmsRc rc = identify ? identify(library, device) : mmsOk) return rc;
     return identify ? replace(txn, libraries, library) : mmsOk;
 }
 
-MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& libraryName, const std::string& name, const std::string& device)
+MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& libraryName, const std::string& name,
+                  const std::vector<MmsDevice>& devices)
 {
+    const auto answering =
+        std::find_if(devices.begin(), devices.end(), [](const MmsDevice& one) { return one.answers; });
+    const MmsDevice& device = answering == devices.end() ? devices.front() : *answering;
     if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{libraryName};
     Drive drive{libraryName, name};
     if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
     if (name.empty()) return identifyLibrary(txn, library, device);
     if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
-    const DeviceType type = pvrFindDeviceType(device);
-    if (type != DeviceType::none) drive.deviceType = static_cast<std::uint32_t>(type);
+    if (device.type != DeviceType::none) drive.deviceType = static_cast<std::uint32_t>(device.type);
     const auto identify = MmsTypeOf(library.type).identifyDrive;
     if (const MmsRc rc = identify ? identify(drive, device) : mmsOk) return rc;
     if (const MmsRc rc = checkSerial(txn, drive)) return rc;

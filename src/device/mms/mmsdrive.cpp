@@ -13,16 +13,26 @@
 #include "device/scsi/scsidevice.h"
 #include "device/scsi/tapeformats.h"
 #include "device/tape/pvrtape.h"
+#include "kernel/options.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 
 // ---- Choosing ------------------------------------------------------------------------------------------------------
 
-bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes)
+bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format)
 {
     const std::uint64_t formats = writes ? drive.writeFormats : drive.readFormats;
-    return !formats || !mediaType || (formats & MmsFindDstEntry(drive.deviceType, static_cast<int>(*mediaType)));
+    const std::uint32_t ofMedium =
+        mediaType ? MmsFindDstEntry(drive.deviceType, static_cast<int>(*mediaType)) : UINT32_MAX;
+    if (!ofMedium) return !formats; // nobody knows what kind of drive it is
+    const std::uint32_t wanted = format ? ofMedium & format : ofMedium;
+    return wanted && (!formats || (formats & wanted));
+}
+
+std::uint32_t MmsFormatFor(const MmsMount& mount)
+{
+    return mount.isEmpty && mount.devClass->type == DeviceType::lto ? mount.devClass->format : 0;
 }
 
 namespace
@@ -32,6 +42,7 @@ struct Wanted {
     DeviceType type = DeviceType::none; // any
     std::optional<std::uint32_t> mediaType{};
     bool writes = false;
+    std::uint32_t format = 0; // any
 };
 } // namespace
 
@@ -46,29 +57,49 @@ static bool fits(const MmsDriveSlot& slot, DeviceType type)
     const std::uint32_t known = slot.drive->deviceType; // else its device tells
     const bool isOfType = type == DeviceType::none || type == filerTapes || known == mmsUnknownDevice ||
                           MmsIsOfType(static_cast<DeviceType>(known), type);
-    return isOfType && slot.drive->isOnline && slot.restsUntilNs < clockMonotonicNs();
+    return isOfType && slot.drive->isOnline;
 }
 
 namespace
 {
 struct Choice {
     MmsDriveSlot* drive = nullptr; // null: none is free
-    bool mayComeFree = false;
+    bool mayComeFree = false, isTaken = false;
 };
 } // namespace
 
-// The one that has not been used for the longest time.
+static constexpr std::uint64_t secondNs = 1'000'000'000, pauseSeconds = 15; // between two tries of a drive
+
+// While it is tried to open a drive that another system has, and then as often as the options say.
+static bool isAwaited(const MmsDriveSlot& taken)
+{
+    const std::int64_t tries = options.driveAcquireRetries; // 0: any number; -1: none
+    std::uint64_t seconds = static_cast<std::uint64_t>(options.mountPointTimeoutSeconds);
+    if (tries) seconds = std::min(seconds, pauseSeconds * static_cast<std::uint64_t>(std::max<std::int64_t>(tries, 0)));
+    seconds += static_cast<std::uint64_t>(options.busyOpenTimeoutSeconds);
+    return clockMonotonicNs() < taken.failsSinceNs + seconds * secondNs;
+}
+
+// The one that can do least, so that the others stay free for what only they can; of equal ones, the one that has not
+// been used for the longest time.
 static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::set<std::string>& unreachable)
     REQUIRES(mmsMutex)
 {
+    const auto rank = [&wanted](const MmsDriveSlot& slot) {
+        return std::tuple(wanted.writes ? slot.drive->writeFormats : 0, slot.drive->readFormats, slot.lastTurn);
+    };
+    const std::uint64_t now = clockMonotonicNs();
     Choice choice;
     for (auto& [name, slot] : library.drives) {
-        if (unreachable.contains(name) || !MmsTakesMedium(*slot.drive, wanted.mediaType, wanted.writes)) continue;
+        if (unreachable.contains(name)) continue;
+        if (!MmsTakesMedium(*slot.drive, wanted.mediaType, wanted.writes, wanted.format)) continue;
         if (slot.change == DriveChange::none && !fits(slot, wanted.type)) continue;
-        if (slot.isInUse || slot.change != DriveChange::none) // the change may be taken back
-            choice.mayComeFree = true;
-        else if (!choice.drive || slot.lastTurn < choice.drive->lastTurn)
+        if (slot.isInUse || slot.change != DriveChange::none || slot.restsUntilNs > now) { // a change may be taken back
+            choice.mayComeFree |= !slot.isTaken || isAwaited(slot);
+            choice.isTaken |= slot.isTaken;
+        } else if (!choice.drive || rank(slot) < rank(*choice.drive)) {
             choice.drive = &slot;
+        }
     }
     return choice;
 }
@@ -77,6 +108,7 @@ static DrivePointer reserve(MmsDriveSlot& slot) REQUIRES(mmsMutex)
 {
     static std::uint64_t turn GUARDED_BY(mmsMutex) = 0;
     slot.isInUse = true;
+    slot.isTaken = false;
     slot.lastTurn = ++turn;
     slot.user = pkGetThreadContext();
     slot.state = DriveState::reserved;
@@ -159,18 +191,26 @@ static void summarize(const Drive& drive, const std::string& volume, const Date&
     admInsertActivitySummary(std::move(row));
 }
 
-void MmsDrive::giveUp()
+// The longer a drive fails, the less often it is tried. To see whether another system still has it disturbs nobody.
+void MmsDrive::giveUp(bool isTaken)
 {
-    static constexpr std::uint64_t restNs = 300'000'000'000;
+    static constexpr std::uint64_t shortestNs = pauseSeconds * secondNs, longestNs = 300 * secondNs;
     if (!lease) return;
     const DrivePointer drive = lease->drive;
     release();
-    outMsgf(MMS_DRIVE_UNAVAILABLE, MmsGetDriveName(*drive));
-    const Locked locked(mmsMutex);
-    MmsDriveSlot* const slot = mmsFindSlot(drive->library, drive->name);
-    if (!slot) return;
-    slot->state = DriveState::unavailable;
-    slot->restsUntilNs = clockMonotonicNs() + restNs;
+    const std::uint64_t now = clockMonotonicNs();
+    bool isNew = false;
+    {
+        const Locked locked(mmsMutex);
+        MmsDriveSlot* const slot = mmsFindSlot(drive->library, drive->name);
+        if (!slot) return;
+        isNew = now > slot->restsUntilNs + shortestNs;
+        if (isNew) slot->failsSinceNs = now;
+        slot->isTaken = isTaken;
+        slot->state = DriveState::unavailable;
+        slot->restsUntilNs = now + (isTaken ? secondNs : std::clamp(now - slot->failsSinceNs, shortestNs, longestNs));
+    }
+    if (isNew || !isTaken) outMsgf(MMS_DRIVE_UNAVAILABLE, MmsGetDriveName(*drive));
 }
 
 void MmsDrive::release()
@@ -218,7 +258,22 @@ static MmsRc takeAnyPath(const Drive& drive, std::string& device, std::shared_pt
 static bool isOfType(const MmsMount& mount, const Drive& drive, const std::string& device)
 {
     return mount.devClass->type == filerTapes || drive.deviceType != mmsUnknownDevice ||
-           MmsIsOfType(pvrFindDeviceType(device), mount.devClass->type);
+           MmsIsOfType(MmsAskDevice(device).type, mount.devClass->type);
+}
+
+// Somebody else had it when its path was defined. What only file servers reach is theirs, whatever it is.
+static DrivePointer identified(const DrivePointer& drive, const std::string& device)
+{
+    const MmsPaths* const paths = mmsPaths();
+    std::string own;
+    if (drive->deviceType != mmsUnknownDevice || !mmsHasTables()) return drive;
+    if (!paths || paths->find(drive->library, drive->name, own)) return drive;
+    const MmsDevice found = MmsAskDevice(device);
+    tmTxn txn(HERE);
+    if (found.type == DeviceType::none || !txn) return drive;
+    if (MmsIdentify(txn, drive->library, drive->name, {found}) || txn.end()) return drive;
+    DriveView now;
+    return MmsFindDriveDesc(drive->library, drive->name, now) ? now.drive : drive;
 }
 
 MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device)
@@ -250,7 +305,7 @@ static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unre
                 drive = reserve(*choice.drive);
                 return mmsOk;
             }
-            if (!choice.mayComeFree || clockMonotonicNs() > end) return mmsNoFreeDrive;
+            if (!choice.mayComeFree || clockMonotonicNs() > end) return choice.isTaken ? mmsDriveAway : mmsNoFreeDrive;
         }
         if (MmsFreeIdleDrive(wanted.library, wanted.type)) continue;
         {
@@ -271,12 +326,17 @@ static MmsRc tellFailure(const MmsMount& mount, MmsRc rc)
     return rc;
 }
 
+std::uint64_t MmsWaitEnd(const DevClass& devClass)
+{
+    return clockMonotonicNs() + devClass.mountWaitMinutes * 60 * secondNs;
+}
+
 MmsRc MmsDrive::acquire(const MmsMount& mount)
 {
-    static constexpr std::uint64_t minuteNs = 60'000'000'000;
     release();
-    const std::uint64_t end = clockMonotonicNs() + mount.devClass->mountWaitMinutes * minuteNs;
-    const Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes};
+    const std::uint64_t end = mount.driveUntilNs ? mount.driveUntilNs : MmsWaitEnd(*mount.devClass);
+    const Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes,
+                        MmsFormatFor(mount)};
     for (std::set<std::string> unreachable;;) {
         DrivePointer drive;
         if (const MmsRc rc = reserveFree(wanted, unreachable, end, drive)) return tellFailure(mount, rc);
@@ -287,7 +347,12 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
         if (isReached(mount, *drive))
             rc = isOfFiler ? takeFilersPath(mount.devClass->server, *drive, lease->device, lease->path)
                            : takePath(*drive, lease->device, lease->path);
-        if (!rc && isOfType(mount, *drive, lease->device)) return mmsOk;
+        if (!rc && !isOfFiler && scsiIsTaken(lease->device)) {
+            giveUp(true);
+            continue;
+        }
+        if (!rc) lease->drive = identified(drive, lease->device);
+        if (!rc && isOfType(mount, *lease->drive, lease->device)) return mmsOk;
         lease.reset();
         unreachable.insert(drive->name);
     }
@@ -304,7 +369,14 @@ MmsRc MmsDrive::borrow(const std::string& library, std::optional<std::uint32_t> 
             return rc;
         lease.reset(new Lease{drive});
         if (!takeAnyPath(*drive, lease->device, lease->path)) {
-            if (drive->deviceType == mmsUnknownDevice) lease->deviceType = pvrFindDeviceType(lease->device);
+            if (scsiIsTaken(lease->device)) {
+                giveUp(true);
+                continue;
+            }
+            lease->drive = identified(drive, lease->device);
+            lease->deviceType = lease->drive->deviceType == mmsUnknownDevice
+                                    ? MmsAskDevice(lease->device).type
+                                    : static_cast<DeviceType>(lease->drive->deviceType);
             return mmsOk;
         }
         lease.reset();
@@ -399,11 +471,10 @@ static MmsRc checkOwner(const MmsMount& mount)
 // A server and its storage agents use the same volumes, one after the other.
 static MmsRc prepareShared(const MmsMount& mount)
 {
-    static constexpr std::uint64_t minuteNs = 60'000'000'000;
     static constexpr std::uint32_t lookAgainMs = 500;
     if (mount.volume.empty()) return mmsOk;
     if (const MmsRc rc = checkOwner(mount)) return rc;
-    const std::uint64_t end = clockMonotonicNs() + mount.devClass->mountWaitMinutes * minuteNs;
+    const std::uint64_t end = MmsWaitEnd(*mount.devClass);
     while (pvrTakeBackVolume(mount.devClass->library, mount.volume) == mmsVolumeInUse && clockMonotonicNs() < end)
         if (pkDelayThread(lookAgainMs) || tmIsUnwanted()) return mmsCancelled;
     return mmsOk;

@@ -124,10 +124,11 @@ static bool isCandidate(const LibVolume& row, const DevClass& devClass)
 // The drive that it will have, or any one.
 static bool isWritable(const Mounting& one, const LibVolume& row)
 {
-    if (one.drive) return MmsTakesMedium(one.drive.definition(), row.mediaType, true);
+    const std::uint32_t format = MmsFormatFor(one.mount);
+    if (one.drive) return MmsTakesMedium(one.drive.definition(), row.mediaType, true, format);
     const std::vector<DriveView> all = MmsListDrives(one.library.name);
-    return std::any_of(all.begin(), all.end(), [&row](const DriveView& view) {
-        return view.drive->isOnline && MmsTakesMedium(*view.drive, row.mediaType, true);
+    return std::any_of(all.begin(), all.end(), [&row, format](const DriveView& view) {
+        return view.drive->isOnline && MmsTakesMedium(*view.drive, row.mediaType, true, format);
     });
 }
 
@@ -184,8 +185,9 @@ static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
 // ---- Mount and dismount --------------------------------------------------------------------------------------------
 
 // One that works, and is empty.
-static MmsRc acquireDrive(const MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
+static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
 {
+    mount.driveUntilNs = MmsWaitEnd(*mount.devClass);
     for (;;) {
         if (const MmsRc rc = drive.acquire(mount)) return rc;
         const MmsRc rc = robot.prepare(drive);

@@ -94,7 +94,7 @@ void MmsEndDriveUse(const MmsDrive& drive, bool ejects);           // who reads 
 [[nodiscard]] MmsRc MmsTurnVolume(const MmsDrive& drive);          // a disk in it, which nobody has open
 // A path leads to it by this device: takes over what the drive says of itself. mmsOtherDrive; mmsDriveAway: it
 // says nothing now.
-[[nodiscard]] MmsRc MmsIdentifyTape(Drive& drive, const std::string& device);
+[[nodiscard]] MmsRc MmsIdentifyTape(Drive& drive, const MmsDevice& device);
 std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library); // of all its drives; null: of several types
 
 class MmsVisit // a volume in a borrowed drive, for a look at it

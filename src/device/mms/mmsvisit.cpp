@@ -25,10 +25,10 @@ std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library)
     return type;
 }
 
-MmsRc MmsIdentifyTape(Drive& drive, const std::string& device)
+MmsRc MmsIdentifyTape(Drive& drive, const MmsDevice& device)
 {
-    DeviceIdentity identity;
-    if (scsiIdentify(device, identity) || identity.serial.empty()) return mmsDriveAway;
+    const DeviceIdentity& identity = device.identity;
+    if (identity.serial.empty()) return mmsDriveAway;
     const std::string known = drive.serial.value_or("");
     if (!known.empty() && known != identity.serial) return mmsOtherDrive;
     if (known.empty()) outMsgf(MMS_DRIVE_SERIAL_NUM_IS_UPDATED, drive.name, known, identity.serial);

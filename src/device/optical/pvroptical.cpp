@@ -6,10 +6,12 @@
 #include "device/labelledmedia.h"
 #include "device/mms/mms.h"
 #include "device/optical/loadeddisk.h"
+#include "device/scsi/tapeformats.h"
 #include "device/tape/pvrtape.h"
 #include "kernel/bytes.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
+#include "platform/scsidevices.h"
 
 // ---- Positions and blocks ------------------------------------------------------------------------------------------
 
@@ -114,21 +116,16 @@ PvrRc OpticalVolume::turn()
     return pvrUnreachable;
 }
 
-namespace
-{
-enum class Holds { nothing, ownData, othersData, unknown };
-} // namespace
-
 // On the side that is up.
-static Holds whatIsOn(LoadedDisk& disk) REQUIRES(disk.mutex)
+static PvrHolds whatIsOn(LoadedDisk& disk) REQUIRES(disk.mutex)
 {
     std::vector<std::byte> first(disk.medium().sectorSize);
     PvrBlock header;
     const PvrRc rc = disk.read(disk.home(), first);
     const auto isZero = [](std::byte one) { return one == std::byte{0}; };
-    if (rc == pvrEndOfVolume || (!rc && std::all_of(first.begin(), first.end(), isZero))) return Holds::nothing;
-    if (rc || !pvrReadBlock(first.data(), header) || !header.server) return Holds::unknown;
-    return header.server == dbGetInstallId() ? Holds::ownData : Holds::othersData;
+    if (rc == pvrEndOfVolume || (!rc && std::all_of(first.begin(), first.end(), isZero))) return PvrHolds::nothing;
+    if (rc || !pvrReadBlock(first.data(), header) || !header.server) return PvrHolds::unknown;
+    return header.server == dbGetInstallId() ? PvrHolds::ownData : PvrHolds::othersData;
 }
 
 // What has been written once stays; new data go behind it. Of a stream, nobody would find the beginning then.
@@ -147,12 +144,8 @@ PvrRc OpticalVolume::begin(bool isSideB)
     next = {isSideB, 0};
     if (const PvrRc rc = take()) return rc;
     next.sector = disk->home();
-    const Holds holds = disk->medium().isWorm ? Holds::nothing : whatIsOn(*disk);
-    if (holds == Holds::othersData || (holds != Holds::nothing && request.mustBeBlank)) {
-        outMsgf(PVR_OTHERS_DATA, typeName(), request.name);
-        return pvrNoVolume;
-    }
-    return findEnd();
+    const PvrHolds holds = disk->medium().isWorm ? PvrHolds::nothing : whatIsOn(*disk);
+    return pvrMayOverwrite(holds, request, typeName()) ? findEnd() : pvrNoVolume;
 }
 
 PvrRc OpticalVolume::open()
@@ -324,8 +317,8 @@ static bool isForScratch(const std::string& device)
     const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);
     const Locked lock(disk->mutex);
     if (disk->look()) return false;
-    const Holds holds = whatIsOn(*disk);
-    return holds == Holds::nothing || (holds == Holds::ownData && !disk->medium().isWorm);
+    const PvrHolds holds = whatIsOn(*disk);
+    return holds == PvrHolds::nothing || (holds == PvrHolds::ownData && !disk->medium().isWorm);
 }
 
 static PvrRc labelSide(const std::string& device, const std::string& name, bool isSideB)
@@ -357,10 +350,11 @@ static void endUse(const std::string& device, bool ejects)
     MmsLogBytesProcessed(device, processed >> 10);
 }
 
-static DeviceType identify(const std::string& device)
+static DeviceType identify(const std::string&, const DeviceIdentity& found)
 {
-    std::unique_ptr<OpticalDrive> drive;
-    return OpticalDrive::open(device, drive) ? DeviceType::none : static_cast<DeviceType>(drive->deviceType());
+    const bool isOptical = found.type == scsiOptical || found.type == scsiWriteOnce;
+    return isOptical && found.model >= 0 ? static_cast<DeviceType>(tapeModelOf(found.model).deviceType)
+                                         : DeviceType::none;
 }
 
 // ---- The rows ------------------------------------------------------------------------------------------------------

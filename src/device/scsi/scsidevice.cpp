@@ -8,12 +8,21 @@
 #include "output/outmsg.h"
 #include "platform/scsidevices.h"
 
-int scsiIdentify(const std::string& device, DeviceIdentity& identity)
+int scsiIdentify(const std::string& device, DeviceIdentity& identity, bool waits)
 {
     ScsiUnit opened;
-    const int error = opened.open(device, -1);
+    const int error = opened.open(device, -1, waits);
     if (!error) identity = opened.identity();
     return error;
+}
+
+bool scsiIsTaken(const std::string& device)
+{
+    for (const int type : {scsiTape, scsiOptical}) {
+        ScsiUnit opened;
+        if (const int error = opened.open(device, type, false); error != ENODEV) return error == EBUSY;
+    }
+    return false;
 }
 
 int PvrCheckNewDevicePath(const std::string& serial, int type, const std::string& before, std::string& device)

@@ -10,6 +10,7 @@
 #include "db/icvolhist.h"
 #include "device/labelledmedia.h"
 #include "device/mms/mms.h"
+#include "device/scsi/tapeformats.h"
 #include "device/tape/loadedtape.h"
 #include "device/tape/tapekey.h"
 #include "kernel/admavail.h"
@@ -18,6 +19,7 @@
 #include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
+#include "platform/scsidevices.h"
 
 // ---- Positions and attributes --------------------------------------------------------------------------------------
 
@@ -69,23 +71,18 @@ static std::atomic<std::uint32_t> writesFor{0}; // 0: this server itself
 void pvrWriteTapesFor(std::uint32_t server) { writesFor = server; }
 static std::uint32_t ownId() { return isStorageAgent() ? writesFor.load() : dbGetInstallId(); }
 
-namespace
-{
-enum class Holds { nothing, ownData, othersData, encryptedData, unknown };
-} // namespace
-
-static Holds whatIsOn(LoadedTape& tape) REQUIRES(tape.mutex)
+static PvrHolds whatIsOn(LoadedTape& tape) REQUIRES(tape.mutex)
 {
     tape.useKey({});
     std::vector<std::byte> first(pvrBlockSize);
     std::size_t size = 0;
     PvrBlock header;
     const PvrRc rc = tape.read(tape.labels().blocks, first, size);
-    if (rc == pvrEndOfVolume) return Holds::nothing;
-    if (rc == pvrFailed) return Holds::encryptedData;
+    if (rc == pvrEndOfVolume) return PvrHolds::nothing;
+    if (rc == pvrFailed) return PvrHolds::encryptedData;
     const bool isBlock = !rc && size >= pvrBlockHeader && pvrReadBlock(first.data(), header);
     const std::uint32_t server = isBlock ? be32(&first[serverAt]) : 0;
-    return !server ? Holds::unknown : server == ownId() ? Holds::ownData : Holds::othersData;
+    return !server ? PvrHolds::unknown : server == ownId() ? PvrHolds::ownData : PvrHolds::othersData;
 }
 
 // By the volume history.
@@ -105,9 +102,10 @@ static bool isForScratch(const std::string& device)
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     const Locked lock(tape->mutex);
     if (tape->look()) return false;
-    const Holds holds = whatIsOn(*tape);
-    const bool isOurs = holds == Holds::ownData || (holds == Holds::encryptedData && wasOurs(tape->labels().name()));
-    return holds == Holds::nothing || (isOurs && !tape->medium().isWorm);
+    const PvrHolds holds = whatIsOn(*tape);
+    const bool isOurs =
+        holds == PvrHolds::ownData || (holds == PvrHolds::encryptedData && wasOurs(tape->labels().name()));
+    return holds == PvrHolds::nothing || (isOurs && !tape->medium().isWorm);
 }
 
 // ---- Reading and writing -------------------------------------------------------------------------------------------
@@ -221,11 +219,8 @@ PvrRc TapeVolume::prepare()
     if (request.mode != PvrMode::writeEmpty) return pvrOk;
     itsCapacity = devClass.hasOwnCapacity ? devClass.capacity : tape->capacity(chooseFormat());
     if (tape->medium().isWorm) return tape->findEnd(next);
-    const Holds holds = request.mustBeBlank || !isOfSharedLibrary(devClass) ? whatIsOn(*tape) : Holds::nothing;
-    if (holds == Holds::othersData || (holds != Holds::nothing && request.mustBeBlank)) {
-        outMsgf(PVR_OTHERS_DATA, tape->type().name, request.name);
-        return pvrNoVolume;
-    }
+    const PvrHolds holds = request.mustBeBlank || !isOfSharedLibrary(devClass) ? whatIsOn(*tape) : PvrHolds::nothing;
+    if (!pvrMayOverwrite(holds, request, tape->type().name)) return pvrNoVolume;
     needsLabels = true;
     home = next = tapeMakeLabels(request.name, "", 0).blocks;
     firstNumber = tape->type().countsLabels ? 0 : home;
@@ -410,11 +405,10 @@ static void endUse(const std::string& device, bool ejects)
     if (isDirty) MmsDriveWantsCleaning(device);
 }
 
-static DeviceType identify(const std::string& device)
+static DeviceType identify(const std::string&, const DeviceIdentity& found)
 {
-    std::unique_ptr<TapeDrive> drive;
-    if (TapeDrive::open(device, drive)) return DeviceType::none;
-    const auto type = static_cast<DeviceType>(drive->info().deviceType);
+    if (found.type != scsiTape) return DeviceType::none;
+    const auto type = static_cast<DeviceType>(tapeModelOf(found.model).deviceType);
     return tapeTypeOf(type) ? type : DeviceType::genericTape;
 }
 
@@ -464,8 +458,8 @@ static bool isForFiler(const std::string& device)
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     const Locked lock(tape->mutex);
     if (tape->look()) return false;
-    const Holds holds = whatIsOn(*tape);
-    return holds == Holds::nothing || holds == Holds::ownData || wasOurs(tape->labels().name());
+    const PvrHolds holds = whatIsOn(*tape);
+    return holds == PvrHolds::nothing || holds == PvrHolds::ownData || wasOurs(tape->labels().name());
 }
 
 // Nothing is wrong with the volume, so nobody is to take it for damaged.

@@ -62,7 +62,7 @@ static MmsRc checkDrive(Drive& drive, const char*& keyword)
                : mmsBadDriveAttribute;
 }
 
-static MmsRc identifyDrive(Drive& drive, const std::string& device)
+static MmsRc identifyDrive(Drive& drive, const MmsDevice& device)
 {
     const MmsRc rc = MmsIdentifyTape(drive, device);
     return rc == mmsDriveAway ? mmsOk : rc;

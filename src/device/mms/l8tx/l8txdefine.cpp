@@ -37,12 +37,12 @@ static MmsRc checkUpdate(const Library& old, const Library& changed, const char*
     return mmsFixedAttribute;
 }
 
-static MmsRc identifyLibrary(Library& library, const std::string& device)
+static MmsRc identifyLibrary(Library& library, const MmsDevice& device)
 {
-    return FlagValidateControlPoint(library.name, device.substr(0, device.find(',')));
+    return FlagValidateControlPoint(library.name, device.name);
 }
 
-static MmsRc identifyDrive(Drive& drive, const std::string& device)
+static MmsRc identifyDrive(Drive& drive, const MmsDevice& device)
 {
     const auto type = static_cast<DeviceType>(drive.deviceType);
     if (drive.deviceType != mmsUnknownDevice && type != DeviceType::k7x4 && type != DeviceType::k7x6)

@@ -47,7 +47,8 @@ public:
     const std::string library;
 
 private:
-    MmsRc openDevice();
+    MmsRc openDevice(const std::string& devices);
+    int openAny(std::string_view devices);
     bool isDefinedOne() const;
     bool callsOperator(std::uint64_t& toldNs, std::uint64_t beganNs) const;
     std::shared_ptr<void> path{};
@@ -63,16 +64,28 @@ MmsRc ScsiChanger::open()
         outMountMsgf(MMS_LIB_PATH_UNAVAILABLE, library);
         return mmsLibraryOffline;
     }
-    device = device.substr(0, device.find(','));
-    return openDevice();
+    return openDevice(std::string(device)); // it becomes the one that answers
 }
 
-MmsRc ScsiChanger::openDevice()
+// Where one device is away, the next one leads there, too.
+int ScsiChanger::openAny(std::string_view devices)
+{
+    int error = 0;
+    for (std::string_view name; strNextCommaItem(devices, name);) {
+        device = name;
+        const int one = Changer::open(device, changer);
+        if (!one) return 0;
+        if (error != EBUSY) error = one;
+    }
+    return error;
+}
+
+MmsRc ScsiChanger::openDevice(const std::string& devices)
 {
     static constexpr int most = 4;
     static constexpr std::uint32_t pauseMs = 5000;
-    int error = Changer::open(device, changer);
-    for (int i = 1; error == EBUSY && i < most && !pkDelayThread(pauseMs); i++) error = Changer::open(device, changer);
+    int error = openAny(devices);
+    for (int i = 1; error == EBUSY && i < most && !pkDelayThread(pauseMs); i++) error = openAny(devices);
     if (error) outMountMsgf(MMS_LIB_OPEN_ERR, device, error);
     if (error) return mmsLibraryIoError;
     if (isDefinedOne()) return mmsOk;

@@ -38,7 +38,7 @@ static MmsRc checkDrive(Drive& drive, const char*& keyword)
     return drive.element || tellsSerials(all) ? mmsOk : mmsBadDriveAttribute;
 }
 
-static MmsRc identifyDrive(Drive& drive, const std::string& device)
+static MmsRc identifyDrive(Drive& drive, const MmsDevice& device)
 {
     if (const MmsRc rc = MmsIdentifyTape(drive, device)) return rc == mmsDriveAway ? mmsOk : rc;
     ScsiElements elements;
@@ -52,12 +52,11 @@ static MmsRc identifyDrive(Drive& drive, const std::string& device)
     return mmsOk;
 }
 
-static MmsRc identifyLibrary(Library& library, const std::string& device)
+static MmsRc identifyLibrary(Library& library, const MmsDevice& device)
 {
     static constexpr int changer = 8;
-    DeviceIdentity identity;
-    if (scsiIdentify(device.substr(0, device.find(',')), identity) || identity.type != changer)
-        return mmsLibraryIoError;
+    const DeviceIdentity& identity = device.identity;
+    if (identity.type != changer) return mmsLibraryIoError;
     if (library.wwn.value_or("").empty()) library.wwn = identity.wwn;
     const std::string known = library.serial.value_or("");
     if (identity.serial.empty() || known == identity.serial) return mmsOk;
