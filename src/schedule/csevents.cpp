@@ -179,7 +179,7 @@ void CsEventWalk::plan(const Schedule& schedule, Date after)
     ScheduleWindow window = CsComputeNextExecution(schedule, after);
     if (!window.isNone() && window.start < question.begin) window = CsComputeNextExecution(schedule, window.deadline);
     if (!window.isNone() && window.start <= question.end)
-        plans.emplace(std::tuple(window.start, schedule.domain, schedule.name), schedule);
+        plans.emplace(std::tuple(window.start, schedule.domain, schedule.name), Plan{schedule, window.deadline});
 }
 
 // What a schedule did before it was changed follows from nothing any more.
@@ -199,23 +199,22 @@ int CsEventWalk::readWindow()
 {
     if (plans.empty()) return tbNotFound;
     const Date start = std::get<0>(plans.begin()->first);
-    const Schedule schedule = std::move(plans.begin()->second);
+    const auto [schedule, deadline] = std::move(plans.begin()->second);
     plans.erase(plans.begin());
-    const ScheduleWindow window = CsComputeNextExecution(schedule, start);
     std::vector<Association> nodes;
     int rc;
     for (const Association& one : associations.scanBackwards(txn, rc, schedule.domain, schedule.name))
-        if (one.since < window.deadline && fits(one.domain, one.schedule, one.node)) nodes.push_back(one);
+        if (one.since < deadline && fits(one.domain, one.schedule, one.node)) nodes.push_back(one);
     for (const Association& one : nodes) {
         ShownEvent event{{one.node, one.domain, one.schedule, start}};
         if (rc) return rc;
         rc = scheduleEvents.fetch(txn, event);
         event.hasRow = rc == tbOk;
-        if (!event.hasRow) event.deadline = window.deadline;
+        if (!event.hasRow) event.deadline = deadline;
         if (rc == tbNotFound) rc = tbOk;
         take(std::move(event));
     }
-    if (!window.deadline.isForever()) plan(schedule, window.deadline);
+    if (!deadline.isForever()) plan(schedule, deadline);
     return rc;
 }
 

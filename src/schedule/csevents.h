@@ -58,9 +58,13 @@ private:
     const EventQuestion question;
     const Date now, deletedBefore;
     enum { others, all, over } phase = others;
-    ScheduleEvent group{};                                                // the last one of the others
-    std::map<std::tuple<Date, std::string, std::string>, Schedule> plans; // by their next window
-    std::vector<ShownEvent> ready;                                        // the last one comes first
+    ScheduleEvent group{}; // the last one of the others
+    struct Plan {
+        Schedule schedule;
+        Date deadline; // of its next window; others may begin before that
+    };
+    std::map<std::tuple<Date, std::string, std::string>, Plan> plans; // by the begin of that window
+    std::vector<ShownEvent> ready;                                    // the last one comes first
 };
 
 // ---- Deletion ------------------------------------------------------------------------------------------------------

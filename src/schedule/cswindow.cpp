@@ -81,6 +81,16 @@ static Date aligned(Date date, std::uint32_t dayOfWeek)
     return date;
 }
 
+// With a period of seconds there can be many thousands of windows on a day. Their days of the week move them all by the
+// same time, so that those which close before now need not be looked at; but the day's last one can be longer.
+static std::uint32_t passedOnDay(Date base, Date deadline, Date now, std::int64_t stepSeconds)
+{
+    if (!stepSeconds || stepSeconds >= daySeconds) return 0;
+    const std::int64_t leftOfDay = daySeconds - (base.hour * 3600 + base.minute * 60 + base.second);
+    const std::int64_t passed = SecondsBetween(now, deadline) / stepSeconds, left = leftOfDay / stepSeconds - 1;
+    return static_cast<std::uint32_t>(std::max<std::int64_t>(std::min(passed, left), 0));
+}
+
 static ScheduleWindow classicWindow(const Schedule& schedule, Date now)
 {
     const Date first = aligned(schedule.start, schedule.dayOfWeek);
@@ -88,13 +98,15 @@ static ScheduleWindow classicWindow(const Schedule& schedule, Date now)
     if (schedule.periodUnits == TimeUnit::once) return windowUntil(schedule, first, foreverDate);
     const std::uint32_t period = std::max(schedule.period, 1u);
     const auto next = [&](Date date) { return csAddTime(date, period, schedule.periodUnits); };
-    const Date begin = passElapsed(schedule, schedule.start, secondsOf(schedule.periodUnits) * period, now);
+    const std::int64_t stepSeconds = secondsOf(schedule.periodUnits) * period;
+    const Date begin = passElapsed(schedule, schedule.start, stepSeconds, now);
     Date last{};
     for (std::uint32_t i = 0;; i++) { // from the begin, else the last days of long months would be lost in short ones
         const Date base = csAddTime(begin, i * period, schedule.periodUnits), start = aligned(base, schedule.dayOfWeek);
         const ScheduleWindow window = windowUntil(schedule, start, aligned(next(start), schedule.dayOfWeek));
         if (window.deadline > now || base == last) return window; // the calendar ends there
         last = base;
+        i += passedOnDay(base, window.deadline, now, stepSeconds);
     }
 }
 
