@@ -475,6 +475,7 @@ TEST_F(NodeRestores, SessionsShareTheWork)
     EXPECT_EQ(RestoreClient(server.connect(), true, "BOB").restore(request(first.stamp, false, 0, "BOB")), isOthers);
     EXPECT_EQ(lost.restore(request(first.stamp), 0), -1);
     lost.leave(); // what it has taken goes to the others
+    EXPECT_TRUE(untilTrue([] { return smSessions().size() == 2; }));
     EXPECT_EQ(second.restore(request(first.stamp)), nodeOk);
     EXPECT_TRUE(first.send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1)));
     EXPECT_EQ(first.goOn(), nodeOk);
