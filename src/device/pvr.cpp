@@ -130,9 +130,9 @@ static void tellMissingDrives(const Needs& needs) REQUIRES(mutex)
 
 // ---- Who goes first ------------------------------------------------------------------------------------------------
 
-PvrRank pvrRankOf(PvrMode mode)
+PvrRank pvrRankOf(PvrMode mode, const ThreadContext& user)
 {
-    if (pkGetThreadContext().process) return PvrRank::process;
+    if (user.process) return PvrRank::process;
     return mode == PvrMode::read ? PvrRank::restore : PvrRank::store;
 }
 

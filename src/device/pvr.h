@@ -48,7 +48,8 @@ enum class PvrMode { read, write, writeEmpty }; // the last one: nothing that it
 
 // Who goes first, for whom others end, and who ends: the lower the number, the more important. Fixed: sent.
 enum class PvrRank : std::uint32_t { stream = 1, restore = 2, store = 8, process = 9 };
-PvrRank pvrRankOf(PvrMode mode); // of the calling thread, which reads or writes volumes of pools
+// Of whoever reads or writes volumes of pools.
+PvrRank pvrRankOf(PvrMode mode, const ThreadContext& user = pkGetThreadContext());
 // Whether who waits for a mount point or a volume may end the session or process that has it.
 bool pvrMayEnd(PvrRank wants, PvrRank has);
 // Ends it, unless it does already: then it will give back what it has. `volume`: what it is about, if not a mount

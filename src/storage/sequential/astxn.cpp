@@ -232,11 +232,6 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     return ssOk;
 }
 
-static PvrRank rankOf(const ThreadContext& user, bool reads)
-{
-    return user.process ? PvrRank::process : reads ? PvrRank::restore : PvrRank::store;
-}
-
 // They wait in the order in which they came; but who would be ended for somebody lets him go first.
 static SsRc claimInTurn(tmTxnDesc* txn, const std::string& name, std::uint32_t volume, PvrMode mode)
 {
@@ -244,7 +239,8 @@ static SsRc claimInTurn(tmTxnDesc* txn, const std::string& name, std::uint32_t v
         if (const SsRc rc = asClaim(txn, volume, true)) return rc;
         const std::vector<Media> others = mediaWaitersFor(name);
         if (std::none_of(others.begin(), others.end(), [mode](const Media& one) {
-                return pvrMayEnd(rankOf(one.user, one.state == MediaState::inputAccessWait), pvrRankOf(mode));
+                const PvrMode its = one.state == MediaState::inputAccessWait ? PvrMode::read : PvrMode::write;
+                return pvrMayEnd(pvrRankOf(its, one.user), pvrRankOf(mode));
             }))
             return ssOk;
         asUnclaim(txn, volume);
@@ -261,7 +257,8 @@ SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrM
     for (const AsUse& one : asListUses()) {
         if (one.volume != volume) continue;
         what.holders.push_back(one.user);
-        if (pvrMayEnd(pvrRankOf(mode), rankOf(one.user, !one.isOutput))) (void)pvrEnd(one.user, one.name);
+        const PvrMode its = one.isOutput ? PvrMode::write : PvrMode::read;
+        if (pvrMayEnd(pvrRankOf(mode), pvrRankOf(its, one.user))) (void)pvrEnd(one.user, one.name);
     }
     const PvrWait wait(std::move(what));
     return claimInTurn(txn, name.name, volume, mode);
