@@ -2,6 +2,8 @@
 // that it did not get or a full database: rows or data that nothing names any more would stay for good.
 #include "inventory/imdelete.h"
 
+#include <unordered_set>
+
 #include "bitfile/bf.h"
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
@@ -60,50 +62,84 @@ ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced)
 
 // ---- Active data ---------------------------------------------------------------------------------------------------
 
-// By another difference than this one. One whose row is still to come is being stored just now.
-static ImRc isBaseOfActive(tmTxnDesc* txn, const BackupObject& base, std::uint64_t except, bool& is)
+// While `changed` is in that state, whatever its row says. One whose row is still to come is being stored just now.
+static ImRc addActive(tmTxnDesc* txn, std::uint64_t id, const BackupObject& changed, bool& is)
 {
-    int rc = tbOk;
+    if (is) return imOk;
+    BackupObject row = changed;
+    const ImRc rc = id == changed.id ? imOk : ImGetBackupRow(txn, id, row);
+    is = rc == imNotFound || (!rc && row.state == ImState::active);
+    return rc == imNotFound ? imOk : rc;
+}
+
+// A member of groups is as active as they are, and what an active difference is based on is needed like it.
+static ImRc isNeeded(tmTxnDesc* txn, const BackupObject& row, const BackupObject& changed, bool& is)
+{
+    const std::uint32_t map = imGetGroupMap(row);
     is = false;
-    if (!(imGetGroupMap(base) & imDeltaLeader)) return imOk;
-    for (const GroupMember& delta : groupMembers.scan(txn, rc, base.node, base.fs, base.id, ImGroup::delta)) {
-        BackupObject row;
-        const ImRc found = delta.member == except ? imOk : ImGetBackupRow(txn, delta.member, row);
-        if (found && found != imNotFound) return found;
-        is = delta.member != except && (found || row.state == ImState::active);
-        if (is) return imOk;
-    }
+    if (map & imAttributeMember) return imOk;
+    std::vector<std::uint64_t> leaders{row.id};
+    if (map & imPeerMember)
+        if (const ImRc rc = ImGetPeerLeaders(txn, {row.node, row.fs, row.id}, leaders)) return rc;
+    for (const std::uint64_t leader : leaders)
+        if (const ImRc rc = addActive(txn, leader, changed, is)) return rc;
+    if (is || !(map & imDeltaLeader)) return imOk;
+    int rc = tbOk;
+    for (const GroupMember& delta : groupMembers.scan(txn, rc, row.node, row.fs, row.id, ImGroup::delta))
+        if (const ImRc failed = addActive(txn, delta.member, changed, is)) return failed;
     return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
 }
 
-static ImRc changeUnlessNeeded(tmTxnDesc* txn, const BackupObject& backup, std::uint64_t except, ImState state)
+// All of its groups, and of groups in them.
+static ImRc findPeers(tmTxnDesc* txn, const BackupObject& leader, std::vector<std::uint64_t>& found)
 {
-    bool isNeeded;
-    const std::uint64_t id = backup.id;
-    const ImRc rc = isBaseOfActive(txn, backup, except, isNeeded);
-    if (rc || isNeeded) return rc;
-    return answerOf(state == ImState::active ? AfIncrActiveLogOcc(txn, id) : AfDecrInactiveLogOcc(txn, id), id);
+    std::unordered_set<std::uint64_t> seen{leader.id};
+    std::vector<std::uint64_t> groups{leader.id};
+    for (std::size_t i = 0; i < groups.size(); i++) {
+        int rc;
+        for (const GroupMember& row : groupMembers.scan(txn, rc, leader.node, leader.fs, groups[i], ImGroup::peer))
+            if (seen.insert(row.member).second) groups.push_back(row.member);
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+    }
+    found.insert(found.end(), groups.begin() + 1, groups.end());
+    return imOk;
 }
 
 ImRc imChangeActiveData(tmTxnDesc* txn, const BackupObject& backup, ImState state)
 {
     if (!ssAreActivePoolsDefined(txn)) return imOk;
-    if (const ImRc rc = changeUnlessNeeded(txn, backup, 0, state)) return rc;
-    if (!(imGetGroupMap(backup) & imDeltaMember) || !backup.groupId) return imOk;
-    BackupObject base;
-    const ImRc found = ImGetBackupRow(txn, *backup.groupId, base);
-    if (found) return found == imNotFound ? imOk : found;
-    return base.state == ImState::active ? imOk : changeUnlessNeeded(txn, base, backup.id, state);
+    const std::uint32_t map = imGetGroupMap(backup);
+    BackupObject before = backup, after = backup;
+    after.state = state;
+    before.state = state == ImState::active ? ImState::inactive : ImState::active;
+    std::vector<std::uint64_t> concerned;
+    if (map & imDeltaMember && backup.groupId) concerned.push_back(*backup.groupId);
+    if (map & imPeerLeader)
+        if (const ImRc rc = findPeers(txn, backup, concerned)) return rc;
+    const auto change = [&](const BackupObject& row) {
+        bool was, is;
+        if (const ImRc rc = isNeeded(txn, row, before, was)) return rc;
+        if (const ImRc rc = isNeeded(txn, row, after, is)) return rc;
+        if (was == is) return imOk;
+        return answerOf(is ? AfIncrActiveLogOcc(txn, row.id) : AfDecrInactiveLogOcc(txn, row.id), row.id);
+    };
+    if (const ImRc rc = change(backup)) return rc;
+    for (const std::uint64_t id : concerned) {
+        BackupObject row;
+        ImRc rc = ImGetBackupRow(txn, id, row);
+        if (!rc) rc = change(row);
+        if (rc && rc != imNotFound) return rc;
+    }
+    return imOk;
 }
 
 ImRc imGetActiveInactiveState(tmTxnDesc* txn, std::uint64_t id, ImState& state)
 {
     BackupObject row;
-    bool isNeeded = false;
-    state = ImState::inactive;
+    bool is = false;
     ImRc rc = ImGetBackupRow(txn, id, row);
-    if (!rc && row.state == ImState::inactive) rc = isBaseOfActive(txn, row, 0, isNeeded);
-    if (!rc && (row.state == ImState::active || isNeeded)) state = ImState::active;
+    if (!rc) rc = isNeeded(txn, row, row, is);
+    state = is ? ImState::active : ImState::inactive;
     return rc == imNotFound ? imOk : rc;
 }
 

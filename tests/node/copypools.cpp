@@ -1,5 +1,7 @@
 // What clients store goes to copy pools as well, and to active-data pools for as long as it is active.
 #include "bitfile/bftables.h"
+#include "inventory/imgroups.h"
+#include "inventory/imtables.h"
 #include "node/nodefixture.h"
 #include "storage/sequential/as_private.h"
 
@@ -111,4 +113,28 @@ TEST_F(NodeCopyPools, KeepTheBaseOfAnActiveDifference)
     EXPECT_EQ(files(), "ACTIVE 2 COPIES 3 BACKUPS 3 ");
     EXPECT_EQ(backUp({"/a"}, 1000, file), nodeOk);
     EXPECT_EQ(files(), "ACTIVE 1 COPIES 4 BACKUPS 4 ");
+}
+
+TEST_F(NodeCopyPools, KeepWhatAnActiveGroupNeeds)
+{
+    command("update domain standard activedestination=active");
+    for (const char* const name : {"/group", "/a"}) EXPECT_EQ(backUp({name}), nodeOk);
+    {
+        int rc;
+        tmTxn txn(HERE);
+        std::map<std::string, BackupObject> stored;
+        for (const BackupObject& row : backupObjects.scan(txn, rc)) stored[row.low] = row;
+        BackupObject &leader = stored["/group"], &member = stored["/a"];
+        leader.groupMap = imPeerLeader;
+        member.groupMap = imPeerMember;
+        for (const BackupObject* const row : {&leader, &member})
+            EXPECT_EQ(backupObjects.update(txn, *row, &BackupObject::groupMap), tbOk);
+        EXPECT_EQ(ImSetGroupMembers(txn, {member.node, member.fs, member.id}, member.type, leader.id, ImGroup::peer),
+                  imOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    EXPECT_EQ(backUp({"/a"}), nodeOk);
+    EXPECT_EQ(files(), "ACTIVE 3 COPIES 3 BACKUPS 3 ");
+    EXPECT_EQ(backUp({"/group"}), nodeOk); // alone
+    EXPECT_EQ(files(), "ACTIVE 2 COPIES 4 BACKUPS 4 ");
 }

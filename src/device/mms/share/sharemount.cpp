@@ -5,11 +5,9 @@
 #include "device/pvrshare.h"
 #include "device/tape/pvrtape.h"
 #include "kernel/admavail.h"
-#include "kernel/process.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
-#include "session/smcancel.h"
 
 pkMutex shareMutex("&MMSV->shared");
 std::map<ShareVolumeKey, ShareVolume> shareVolumes;
@@ -384,21 +382,11 @@ int pvrShareGetIdleVol(const std::string& volume)
     return pvrShareOk;
 }
 
-static std::string volumeAt(const ShareMountPoint& mountPoint)
-{
-    const Locked lock(shareMutex);
-    for (const auto& [key, one] : shareVolumes)
-        if (one.mountPoint.get() == &mountPoint) return key.second;
-    return {};
-}
-
 int pvrSharePreemptMP(const LibShareClass& of, std::uint32_t token)
 {
     for (const ShareMountPointer& one : shareMountPoints(of.library)) {
         if (one->token.number != token || one->devClass.name != of.name) continue;
-        if (one->user.process) return procCancelProcess(one->user.process) ? pvrShareRefused : pvrShareOk;
-        const Session session = smFindSession(one->user.session);
-        return session && !smPreemptSession(*session, volumeAt(*one)) ? pvrShareOk : pvrShareRefused;
+        return pvrEnd(one->user) ? pvrShareOk : pvrShareRefused;
     }
     return pvrShareUnknown;
 }
