@@ -480,6 +480,10 @@ static int SmDoMigrIns(NodeSession& node, const Verb& verb)
     const PolicyClass* const found = node.policy->findClass(insert.classId);
     if (!found || found->technique == SpaceTechnique::none) return refusePolicy(node);
     insert.pool = found->migrationPool;
+    if (ssIsCenteraPoolName(*node.txn, insert.pool)) {
+        nodeTell(node, SESS_TXN_FAILED_CENTERA);
+        return nodeNoDestination;
+    }
     VerbBuilder header(VB_MigrInsNorm);
     header.set(H::node, node.sess.id).set(H::platform, node.sess.platform).set(H::domain, node.policy->name);
     if (const int rc = putNames(node, insert, header, H::filespace, H::mgmtClass)) return rc;

@@ -153,6 +153,8 @@ struct PoolRequest {
 // By the name that whoever stores was told, also when the pool has got another one since.
 [[nodiscard]] SsRc ssFindTarget(tmTxnDesc* txn, StoragePool& pool);
 std::string ssPoolName(tmTxnDesc* txn, std::int32_t id); // "(12)" when there is none
+// What lies there never moves on, and nothing moves there.
+bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name);
 bool ssAreActivePoolsDefined(tmTxnDesc* txn);
 std::string ssClassName(tmTxnDesc* txn, std::uint32_t id);
 

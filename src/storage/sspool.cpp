@@ -61,6 +61,12 @@ static bool keepsParts(std::uint32_t classId)
     return devClass && devClass->type == DeviceType::centera;
 }
 
+bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name)
+{
+    StoragePool pool{name};
+    return !name.empty() && !ssFindTarget(txn, pool) && keepsParts(pool.classId);
+}
+
 // What lies on a CENTERA class stays there until nobody needs it, and is copied by the storage itself.
 static SsRc checkParts(PoolRequest& request, std::uint32_t classId)
 {

@@ -7,7 +7,11 @@
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/nas.h"
+#include "messages/session.h"
 #include "messages/storage.h"
+#include "node/node.h"
+#include "policy/policy.h"
+#include "support/client.h"
 #include "support/storagetest.h"
 
 namespace fs = std::filesystem;
@@ -76,6 +80,26 @@ TEST_F(Centera, KeepsPartsUntilNobodyNeedsThem)
     EXPECT_TRUE(untilTrue([this] { return clips() == 1; }));
     run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
     EXPECT_TRUE(untilTrue([this] { return clips() == 0; }));
+}
+
+TEST_F(Centera, TakesNoFilesThatMigrate)
+{
+    restart();
+    defineVault();
+    run("UPDATE MGMTCLASS STANDARD STANDARD STANDARD SPACEMGTECHNIQUE=AUTOMATIC MIGREQUIRESBKUP=NO "
+        "MIGDESTINATION=BACKUPPOOL");
+    run("ACTIVATE POLICYSET STANDARD STANDARD");
+    run("REGISTER NODE EVE SECRETWORD");
+    const std::vector<std::byte> data(1000);
+    TestClient eve(server.connect());
+    ASSERT_EQ(eve.signOn({.name = "EVE"}), signOnAccepted);
+    ASSERT_EQ(eve.prove("SECRETWORD"), AuthVerdict::accepted);
+    EXPECT_TRUE(eve.send(VB_BeginTxn) && eve.send(VerbBuilder(VB_MigrIns)
+                                                      .set(vb::MigrIns::mgmtClassId, pmDefaultClass)
+                                                      .set(vb::MigrIns::size, data.size())) &&
+                eve.sendObject(data));
+    EXPECT_EQ(eve.endTxn(), nodeNoDestination);
+    EXPECT_TRUE(server.says(SESS_TXN_FAILED_CENTERA));
 }
 
 TEST_F(Centera, DeletesNothingBeforeItsTime)

@@ -7,7 +7,6 @@
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
 #include "command/admtables.h"
-#include "device/pvrclass.h"
 #include "drm/drmsettings.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -229,17 +228,12 @@ static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
     }
 }
 
-// From a CENTERA class nothing moves on, and so nothing moves there.
 static AdmRc checkTargets(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolRequest& request)
 {
     for (const auto& [name, keyword] : {std::pair(&request.nextPool, PoolKeyword::nextPool),
-                                        std::pair(&request.reclaimPool, PoolKeyword::reclaimPool)}) {
-        StoragePool pool{*name};
-        const DevClassPointer devClass =
-            name->empty() || ssFindPool(txn, pool) ? nullptr : pvrFindDevClass(pool.classId);
-        if (devClass && devClass->type == DeviceType::centera)
+                                        std::pair(&request.reclaimPool, PoolKeyword::reclaimPool)})
+        if (ssIsCenteraPoolName(txn, *name))
             return admRefuse(cmd, RC_SYNTAX, ADM_INVALID_POOL_CENTERA, ssKeywordName(keyword));
-    }
     return RC_OK;
 }
 
