@@ -32,6 +32,9 @@ public:
     // Said before that: nobody asks for rows whose first key column is above this one. They may come all the same.
     virtual void endBehind(const SqlValue*) {} // null: there is no such limit
 
+    // Said before that, too: of a text column that the table names, only values between these are wanted.
+    virtual void stayWithin(const SqlValue*, const SqlValue*) {} // null: there is no such limit
+
     // One pointer a column; null for those that nobody asks for. sqlOk with a row, sqlEnd, or a code below 0.
     virtual int fetch(std::span<SqlValue* const> values) = 0;
 };
@@ -52,6 +55,7 @@ struct SqlTableDesc {
     int remark = 0;
     std::function<std::unique_ptr<SqlCursor>(tmTxnDesc*, int& rc)> open = {}; // null: the code tells why
     std::size_t seekColumns = 0; // of the key: reset() goes to a bound of these without reading what lies before it
+    int rangeColumn = -1;        // a text by which the cursor finds rows, beside the key; -1: there is none
     SqlMoment created = {};      // the catalogue's own moment when it is not given
     bool (*mayRead)(std::string_view sessionName) = nullptr; // null: everybody may
 };

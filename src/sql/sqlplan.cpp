@@ -58,6 +58,7 @@ private:
     void compare(const SqlTree& ownTree, SqlNode* own, SqlCompare compare, const SqlTree& otherTree, SqlNode* other);
     void comparePrefix(const SqlTree& ownTree, SqlNode* own, const SqlNode& pattern);
 
+    std::vector<const Comparison*> boundsOf(std::size_t table, int column, Tables known) const;
     KeyBounds keyBounds(std::size_t table, Tables known) const;
     double rowsWithin(std::size_t table, const KeyBounds& bounds) const;
     Cost cost(std::size_t table, Tables known, double outerRows) const;
@@ -213,14 +214,20 @@ void Planner::add(const SqlCondition& condition)
 
 bool isEqual(const Comparison* comparison) { return comparison->compare == SqlCompare::equal; }
 
+std::vector<const Comparison*> Planner::boundsOf(std::size_t table, int column, Tables known) const
+{
+    std::vector<const Comparison*> found;
+    for (const Comparison& comparison : comparisons)
+        if (comparison.table == table && comparison.column == column && !(comparison.needs & ~known))
+            found.push_back(&comparison);
+    return found;
+}
+
 KeyBounds Planner::keyBounds(std::size_t table, Tables known) const
 {
     KeyBounds bounds;
     for (const int column : scans[table]->table->key) {
-        std::vector<const Comparison*> found;
-        for (const Comparison& comparison : comparisons)
-            if (comparison.table == table && comparison.column == column && !(comparison.needs & ~known))
-                found.push_back(&comparison);
+        const std::vector<const Comparison*> found = boundsOf(table, column, known);
         if (found.empty()) break;
         bounds.push_back(found);
         if (std::none_of(found.begin(), found.end(), isEqual)) break;
@@ -337,10 +344,13 @@ SqlStep Planner::step(std::size_t table, Tables known, double& rows)
     rows = its.rows;
     SqlStep result(scans[table].get());
     result.isKept = its.isKept;
-    for (const auto& column : keyBounds(table, its.isKept ? 0 : known)) {
-        auto& bounds = result.scan->bounds.emplace_back();
-        for (const Comparison* const bound : column) bounds.push_back({bound->compare, bound->other});
-    }
+    const Tables before = its.isKept ? 0 : known;
+    const auto add = [](std::vector<SqlTableScan::Bound>& bounds, const std::vector<const Comparison*>& found) {
+        for (const Comparison* const bound : found) bounds.push_back({bound->compare, bound->other});
+    };
+    for (const auto& column : keyBounds(table, before)) add(result.scan->bounds.emplace_back(), column);
+    if (const int column = scans[table]->table->rangeColumn; column >= 0)
+        add(result.scan->textBounds, boundsOf(table, column, before));
     if (!its.isKept) return result;
     for (const Comparison& comparison : comparisons) {
         if (comparison.table != table || !comparison.needs || (comparison.needs & ~known) || !canHash(comparison))

@@ -54,12 +54,11 @@ static SqlValue plain(const SqlValue& value)
 
 // The bounds that this row of the tables around it gives for one column. No row can be in the range when a bound is
 // null.
-bool SqlTableScan::findRange(std::size_t keyColumn)
+bool SqlTableScan::findRange(int column, const std::vector<Bound>& its, Range& range)
 {
-    const SqlType& type = table->columns[table->key[keyColumn]].type;
-    Range& range = ranges[keyColumn];
+    const SqlType& type = table->columns[column].type;
     range.low.isSet = range.high.isSet = false;
-    for (const Bound& bound : bounds[keyColumn]) {
+    for (const Bound& bound : its) {
         if (!bound.value->get()) return false;
         SqlValue value;
         if (bound.value->value.isNull()) {
@@ -144,15 +143,17 @@ bool SqlTableScan::open()
     std::vector<SqlValue> low;
     bool isInclusive = true;
     for (std::size_t key = 0; key < bounds.size() && !isAtEnd; key++) {
-        if (!findRange(key)) return false;
+        if (!findRange(table->key[key], bounds[key], ranges[key])) return false;
         if (key >= table->seekColumns || !isInclusive || low.size() != key || !ranges[key].low.isSet) continue;
         low.push_back(ranges[key].low.value);
         isInclusive = ranges[key].low.isInclusive;
     }
+    if (!textBounds.empty() && !findRange(table->rangeColumn, textBounds, text)) return false;
     if (isAtEnd) return true;
     if (!cursor && !openCursor()) return false;
     endColumns = std::min(ranges.size(), std::max<std::size_t>(table->seekColumns, 1));
     cursor->endBehind(!ranges.empty() && ranges[0].high.isSet ? &ranges[0].high.value : nullptr);
+    cursor->stayWithin(text.low.isSet ? &text.low.value : nullptr, text.high.isSet ? &text.high.value : nullptr);
     const int rc = cursor->reset(low, isInclusive);
     return rc == sqlOk || run.fail(SqlCode(rc), token);
 }

@@ -25,6 +25,7 @@ public:
     std::vector<SqlValue> values;           // of the current row
     std::unique_ptr<bool[]> isRead;         // a flag for each column
     std::vector<std::vector<Bound>> bounds; // of the first key columns; all but the last one have one that is equal
+    std::vector<Bound> textBounds;          // of the table's range column
 
     [[nodiscard]] bool open(); // goes before the first row, also when it was open
     SqlFetch next();
@@ -42,7 +43,7 @@ private:
     };
 
     bool openCursor();
-    bool findRange(std::size_t keyColumn);
+    bool findRange(int column, const std::vector<Bound>& its, Range& range);
     bool isBehindEnd(std::size_t keyColumns) const;
     bool findBlanks(bool& found);
 
@@ -51,6 +52,7 @@ private:
     std::vector<SqlValue*> wanted; // null for the columns that nobody reads
     std::vector<std::size_t> fitted;
     std::vector<Range> ranges;
+    Range text; // of the table's range column
     std::size_t endColumns = 0; // of the key, whose bounds can end the scan
     bool isAtEnd = false;
 };

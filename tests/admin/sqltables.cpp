@@ -306,8 +306,6 @@ TEST_F(SqlTables, GiveAllTheirRows)
         if (table->key.empty()) continue;
 
         // What the key finds is what all conditions find that cannot use it.
-        const SqlColumnDesc& keyColumn = table->columns[table->key[0]];
-        const std::string& key = keyColumn.name;
         for (std::size_t i = 0; i < all.rows.size(); i += all.rows.size() / 20 + 1) {
             const SqlValue& sought = all.rows[i][table->key[0]];
             EXPECT_TRUE(!table->seekColumns || sqlCompare(firstFrom(*table, sought), sought) == 0);
@@ -316,13 +314,16 @@ TEST_F(SqlTables, GiveAllTheirRows)
                 wholeKey += (wholeKey.empty() ? " WHERE " : " AND ") + table->columns[column].name + " = " +
                             literal(all.rows[i][column], table->columns[column].type);
             EXPECT_GE(ask("SELECT COUNT(*) FROM " + name + wholeKey).rows[0][0].integer(), 1) << wholeKey;
-            const std::string value = literal(sought, keyColumn.type);
-            for (const auto& [found, tested] : {std::pair("=", "<>"), {">", "<="}, {">=", "<"}}) {
-                const std::string start = "SELECT COUNT(*) FROM " + name + " WHERE ";
-                const std::string condition = key + " " + found + " " + value;
-                EXPECT_EQ(ask(start + condition).rows[0][0].integer(),
-                          ask(start + "NOT " + key + " " + tested + " " + value).rows[0][0].integer())
-                    << condition;
+            for (const int column : {table->key[0], table->rangeColumn}) {
+                if (column < 0 || all.rows[i][column].isNull()) continue;
+                const std::string value = literal(all.rows[i][column], table->columns[column].type);
+                for (const auto& [found, tested] : {std::pair("=", "<>"), {">", "<="}, {">=", "<"}, {"<=", ">"}}) {
+                    const std::string start = "SELECT COUNT(*) FROM " + name + " WHERE ";
+                    const std::string condition = table->columns[column].name + " " + found + " " + value;
+                    const std::string other = "NOT " + table->columns[column].name + " " + tested + " " + value;
+                    EXPECT_EQ(ask(start + condition).rows[0][0].integer(), ask(start + other).rows[0][0].integer())
+                        << condition;
+                }
             }
         }
     }

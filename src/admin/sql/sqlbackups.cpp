@@ -7,6 +7,7 @@
 #include "admin/sql/sqltables.h"
 #include "command/admdirectory.h"
 #include "inventory/imbackuprows.h"
+#include "kernel/unicode.h"
 #include "output/displayname.h"
 #include "policy/pmset.h"
 
@@ -59,6 +60,7 @@ private:
 struct NamedFs {
     std::string name; // as it is shown
     std::uint32_t id;
+    bool isUnicode; // its names are stored otherwise than they are shown
     auto operator<=>(const NamedFs&) const = default;
 };
 
@@ -82,6 +84,7 @@ public:
         ranges.clear();
         at = 0;
         first = {};
+        findNames(from);
         if (from.key.size() > 1) {
             first.node = from.key[0].text();
             first.fs = from.key[1].text();
@@ -127,9 +130,26 @@ private:
         if (!rows || row.fs != range.fs) rows.emplace();
         row.fs = range.fs;
         row.type = range.type.ordinal;
-        const std::array<tbColValue, 4> key{nodeId, range.fs->id, tbfield::get(range.state),
-                                            tbfield::get(range.type.type)};
-        return rows->open(txn, {key, key}) ? int{sqlTableFailed} : int{sqlOk};
+        std::vector<tbColValue> low{nodeId, range.fs->id, tbfield::get(range.state), tbfield::get(range.type.type)};
+        std::vector<tbColValue> high = low;
+        if (!range.fs->isUnicode && lowHigh) low.emplace_back(*lowHigh);
+        if (!range.fs->isUnicode && highHigh) high.emplace_back(*highHigh);
+        return rows->open(txn, {low, high}) ? int{sqlTableFailed} : int{sqlOk};
+    }
+
+    // The high-level names to which the rows are bounded. Blanks at the end do not count in a comparison, and long names
+    // are shown behind a number.
+    void findNames(const SqlFrom& from)
+    {
+        static constexpr std::string_view ofLongNames = "[KVSOBJ:";
+        lowHigh.reset();
+        highHigh.reset();
+        if (from.lowText) lowHigh = from.lowText->text();
+        if (from.highText) highHigh = std::string(sqlTrim(from.highText->text(), SqlTrim::trailing)) + "!";
+        const bool endsBefore = highHigh && *highHigh < ofLongNames, beginsBehind = lowHigh && *lowHigh > "[L";
+        if (endsBefore || beginsBehind) return;
+        lowHigh.reset();
+        highHigh.reset();
     }
 
     int plan(const Node& node)
@@ -142,7 +162,7 @@ private:
         spaces.clear();
         int rc;
         for (const Filespace& fs : filespaces.scan(txn, rc, node.id))
-            spaces.push_back({outDisplayName(fs.name), fs.id});
+            spaces.push_back({outDisplayName(fs.name), fs.id, hasUnicodeTag(fs.name)});
         if (rc) return sqlTableFault(rc, filespaces.name);
         std::sort(spaces.begin(), spaces.end());
         for (auto begin = spaces.begin(), end = begin; begin != spaces.end(); begin = end) {
@@ -177,6 +197,7 @@ private:
     First first;
     std::uint32_t nodeId = 0;
     std::vector<NamedFs> spaces; // of the node
+    std::optional<std::string> lowHigh, highHigh;
     std::vector<Range> ranges;
     std::size_t at = 0; // the next one of them
     std::optional<ImBackupRows> rows;
@@ -201,6 +222,7 @@ static std::string shownHigh(const BackupRow& row)
 int sqlDeclareBackups(SqlDb& db)
 {
     using B = const BackupRow&;
+    constexpr int highName = 5;
     static const SqlRecords<BackupRow> backups{
         "BACKUPS",
         [](tmTxnDesc* txn) { return std::make_unique<BackupReader>(txn); },
@@ -215,6 +237,7 @@ int sqlDeclareBackups(SqlDb& db)
          {"BACKUP_DATE", [](B row) { return row.backup->inserted; }},
          {"DEACTIVATE_DATE", [](B row) { return row.backup->deactivated; }},
          {"OWNER", [](B row) { return row.backup->owner; }},
-         {"CLASS_NAME", [](B row) { return (*row.classes)[row.backup->managementClass]; }}}};
+         {"CLASS_NAME", [](B row) { return (*row.classes)[row.backup->managementClass]; }}},
+        highName};
     return sqlDeclareAll(db, backups);
 }
