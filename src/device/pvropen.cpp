@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <atomic>
 #include <list>
+#include <map>
 
 #include "device/mms/mmsmounted.h"
 #include "messages/device.h"
@@ -16,7 +17,18 @@
 // Who opens a volume again and again, with each of his transactions, has it mounted once.
 static void tellMounted(const PvrTypeRow& type, const std::string& volume, const MmsDrive* drive)
 {
-    if (mediaHasUsed(volume)) return;
+    using User = std::pair<std::uint32_t, std::uint32_t>; // session and process
+    static constexpr std::size_t most = 10'000;
+    static pkMutex mutex("&PVRV->told");
+    static std::map<std::string, User> lastUsers GUARDED_BY(mutex);
+    const ThreadContext context = pkGetThreadContext();
+    {
+        const Locked lock(mutex);
+        if (lastUsers.size() > most) lastUsers.clear();
+        const User user(context.session, context.process);
+        const auto [last, isFirst] = lastUsers.emplace(volume, user);
+        if (!isFirst && std::exchange(last->second, user) == user) return;
+    }
     if (drive)
         outMsgf(FILE_VOLUME_MOUNTED, type.name, volume, drive->definition().name, drive->definition().library);
     else

@@ -63,15 +63,6 @@ static void noteUse(const Media& what)
     tellUse(use, user);
 }
 
-bool mediaHasUsed(const std::string& volume)
-{
-    const User user = idOf(pkGetThreadContext());
-    const Locked lock(mutex);
-    for (const bool isOutput : {false, true})
-        if (const auto last = users.find({volume, isOutput}); last != users.end() && last->second == user) return true;
-    return false;
-}
-
 void mediaForget(const ThreadContext& user)
 {
     std::vector<std::string> volumes;

@@ -49,7 +49,6 @@ private:
 
 // A process has its own, also when a session has begun it.
 std::vector<Media> mediaOf(const ThreadContext& user); // by state
-bool mediaHasUsed(const std::string& volume); // by the calling thread's session or process, lately
 std::vector<Media> mediaWaitersFor(const std::string& volume);
 bool mediaIsAwaited(const ThreadContext& user);
 std::uint64_t mediaWaitedMs(const ThreadContext& user); // all its waits so far; those at the same time count once
