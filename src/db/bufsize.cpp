@@ -2,7 +2,6 @@
 // The pool can be larger than configured: after it was made smaller, and when all frames were held at once.
 #include <algorithm>
 #include <bit>
-#include <cstdio>
 #include <cstdlib>
 #include <new>
 
@@ -12,7 +11,6 @@
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "output/trace.h"
-#include "platform/file.h"
 #include "platform/memory.h"
 
 static constexpr std::uint32_t pageKB = lvmPageSize / 1024;
@@ -31,17 +29,7 @@ BufBlock::BufBlock() NO_THREAD_SAFETY_ANALYSIS
     for (std::uint32_t i = 0; i < frameCount; i++) descs[i].latch.acquire();
 }
 
-// As the system estimates it; without an estimate there is enough.
-static std::uint64_t availableFrames()
-{
-    std::string info;
-    unsigned long long availableKB;
-    if (fileReadAll("/proc/meminfo", info) != 0) return BufGlobals::maxFrames;
-    const std::size_t at = info.find("MemAvailable:");
-    if (at == std::string::npos || std::sscanf(&info[at], "MemAvailable: %llu", &availableKB) != 1)
-        return BufGlobals::maxFrames;
-    return availableKB / pageKB;
-}
+static std::uint64_t availableFrames() { return memAvailable() / lvmPageSize; }
 
 // ---- Frames --------------------------------------------------------------------------------------------------------
 

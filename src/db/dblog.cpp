@@ -208,7 +208,8 @@ static std::uint64_t bytesForBackup()
 
 static bool grant(std::uint64_t bytes, bool isForBackup = false)
 {
-    const std::uint64_t kept = bufGetStats().frames * bytesOfDirtyPage + (isForBackup ? 0 : bytesForBackup());
+    const std::uint64_t pages = std::min(bufGetStats().frames, DBV->capacity.load());
+    const std::uint64_t kept = pages * bytesOfDirtyPage + (isForBackup ? 0 : bytesForBackup());
     const Locked lock(granting);
     const std::uint64_t all = grantedToAll + bytes + kept;
     if (POINT("db.log.grant") || !logReserve(all / 256, all)) return false;

@@ -7,6 +7,7 @@
 
 #include "kernel/secretoptions.h"
 #include "kernel/strings.h"
+#include "platform/memory.h"
 #include "platform/mutex.h"
 
 optionsBlock options;
@@ -37,6 +38,13 @@ void ListOption::set(std::vector<std::string> list)
 {
     const Locked lock(textMutex);
     values = std::move(list);
+}
+
+// The database is read from the disk less often the more of it has room in memory.
+static std::int64_t quarterOfMemoryKB()
+{
+    constexpr std::uint64_t least = 256 << 10, most = 1 << 20;
+    return static_cast<std::int64_t>(std::clamp(memAvailable() / 4 / 1024, least, most));
 }
 
 // The kinds of rows.
@@ -186,7 +194,7 @@ static const OptionRow table[] = {
     mark("TBOPQUEUE", options.queueTableOperations, true, 5),
 
     // Database and recovery log.
-    changing(number("BUFPOOLSIZE", 0, options.bufPoolSizeKB, 256, most32, 262144)),
+    changing(number("BUFPOOLSIZE", 0, options.bufPoolSizeKB, 256, most32, quarterOfMemoryKB())),
     number("LOGPOOLSIZE", 0, options.logPoolSizeKB, 128, most32, 16384),
     changing(number("LOGWARNFULLPERCENT", 0, options.logWarnFullPercent, 0, 98, 90)),
     number("TXNDELAY", 0, options.txnDelay, 0, 100'099'999'999, 1),

@@ -3,8 +3,12 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <new>
+#include <string>
+
+#include "platform/file.h"
 
 void memPreferLargePages(void* start, std::size_t bytes) { (void)madvise(start, bytes, MADV_HUGEPAGE); }
 
@@ -25,6 +29,20 @@ void MemFree::operator()(char* start) const
         ::operator delete(start);
     else
         munmap(start, bytes);
+}
+
+// A group of processes can have a limit of its own.
+std::uint64_t memAvailable()
+{
+    std::string text;
+    unsigned long long ofMachineKB, ofGroup;
+    std::uint64_t available = UINT64_MAX;
+    const std::size_t at = fileReadAll("/proc/meminfo", text) ? std::string::npos : text.find("MemAvailable:");
+    if (at != std::string::npos && std::sscanf(&text[at], "MemAvailable: %llu", &ofMachineKB) == 1)
+        available = ofMachineKB * 1024;
+    if (!fileReadAll("/sys/fs/cgroup/memory.max", text) && std::sscanf(text.c_str(), "%llu", &ofGroup) == 1)
+        available = std::min<std::uint64_t>(available, ofGroup);
+    return available;
 }
 
 std::size_t memOfProcess()

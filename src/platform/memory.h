@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 
 // For much memory that is read here and there: the processor finds a place in it faster when it lies in large pages.
@@ -26,4 +27,5 @@ template <typename T> struct MemAllocator { // the same for a container
     friend bool operator==(const MemAllocator&, const MemAllocator&) { return true; }
 };
 
-std::size_t memOfProcess(); // bytes that this process holds in real memory; 0: the system does not tell
+std::uint64_t memAvailable(); // bytes that can still be had, as the system estimates it; UINT64_MAX: it does not tell
+std::size_t memOfProcess();   // bytes that this process holds in real memory; 0: the system does not tell
