@@ -1,9 +1,10 @@
-// Each process takes the node that has most in the pool and is not taken by another one, and moves its data until it
-// has no more, or until the pool is as empty as it should be.
+// Each process takes the node that has most in the pool and is not taken by another one, with all that the next pool
+// keeps together with it, and moves their data until they have no more, or until the pool is as empty as it should be.
 #include "movement/migration.h"
 
 #include <array>
 
+#include "bitfile/bfcollgrp.h"
 #include "bitfile/bftables.h"
 #include "inventory/imresolve.h"
 #include "messages/bitfile.h"
@@ -25,15 +26,18 @@ public:
         : PoolRun(request, pool.id, bfMigrating), lowMig(request.lowMig)
     {
     }
-    bool take(std::uint32_t node) // false: another process has it
+    bool take(const std::vector<std::uint32_t>& wanted) // false: another process has some of them
     {
         const Locked lock(mutex);
-        return nodes.insert(node).second;
+        for (const std::uint32_t node : wanted)
+            if (nodes.count(node)) return false;
+        nodes.insert(wanted.begin(), wanted.end());
+        return true;
     }
-    void leave(std::uint32_t node)
+    void leave(const std::vector<std::uint32_t>& taken)
     {
         const Locked lock(mutex);
-        nodes.erase(node);
+        for (const std::uint32_t node : taken) nodes.erase(node);
     }
     const std::optional<std::uint32_t> lowMig;
 
@@ -51,6 +55,21 @@ private:
     std::set<std::uint32_t> nodes GUARDED_BY(mutex);
 };
 } // namespace
+
+// The nodes of its group, if that pool goes by groups; the node itself is the last one.
+static std::vector<std::uint32_t> nodesWith(tmTxnDesc* txn, std::uint32_t node, std::int32_t nextPool)
+{
+    int rc;
+    StoragePool next;
+    CollocatedNode member{node};
+    std::vector<std::uint32_t> nodes;
+    if (!collocatedNodes.fetch(txn, member) && !ssFindPool(txn, nextPool, next) &&
+        next.collocation == Collocation::group)
+        for (const CollocationMember& one : collocationMembers.scan(txn, rc, member.group))
+            if (one.node != node) nodes.push_back(one.node);
+    nodes.push_back(node);
+    return nodes;
+}
 
 static SsRc bytesAbove(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t percent, std::uint64_t& bytes)
 {
@@ -97,7 +116,8 @@ private:
     Date newest = foreverDate;
     bool takesAll = false; // also what is younger than it should be
 
-    std::optional<std::uint32_t> node; // whose data it moves
+    std::vector<std::uint32_t> nodes;  // that it has taken
+    std::optional<std::uint32_t> node; // the last of them, whose data it moves
     std::uint64_t filesBefore = 0;     // when it took the node
     MigrationBitfile last;             // of the node, that it has chosen
     std::set<std::uint32_t> done;      // nodes that have nothing for it
@@ -120,13 +140,18 @@ BfRc MigrationProcess::order(tmTxnDesc* txn, MoveBatch& batch)
 
 BfRc MigrationProcess::takeNode(tmTxnDesc* txn)
 {
-    return bfFindMigratable(txn, pool.id, [this](std::uint32_t candidate) {
-        if (done.count(candidate) || !shared.take(candidate)) return false;
-        node = candidate;
-        filesBefore = items;
-        last = {pool.id, thisServer, candidate};
-        return true;
-    });
+    const auto take = [&](std::uint32_t candidate) {
+        if (done.count(candidate)) return false;
+        nodes = nodesWith(txn, candidate, pool.next);
+        if (!shared.take(nodes)) nodes.clear();
+        return !nodes.empty();
+    };
+    if (nodes.empty())
+        if (const BfRc rc = bfFindMigratable(txn, pool.id, take)) return rc;
+    node = nodes.back();
+    filesBefore = items;
+    last = {pool.id, thisServer, *node};
+    return bfOk;
 }
 
 // One that has new data meanwhile can be taken again; not one from which nothing could be moved.
@@ -134,7 +159,9 @@ void MigrationProcess::leaveNode()
 {
     if (!node) return;
     if (items == filesBefore) done.insert(*node);
-    shared.leave(*std::exchange(node, std::nullopt));
+    shared.leave({*node});
+    nodes.pop_back();
+    node.reset();
 }
 
 bool MigrationProcess::isWanted(tmTxnDesc* txn, const MigrationBitfile& row, MoveItem& item) const
@@ -233,7 +260,7 @@ BfRc MigrationProcess::work()
 {
     BfTellMigrationStart(shared, shared.lowMig);
     const BfRc rc = moveAll();
-    leaveNode();
+    shared.leave(nodes);
     BfTellMigrationEnd(shared, rc);
     return rc;
 }
@@ -243,8 +270,8 @@ PoolProcessPointer Migration::makeProcess(std::shared_ptr<PoolRun> self)
     return std::make_shared<MigrationProcess>(std::move(self));
 }
 
-// With the number of nodes that have something there, as far as it matters.
-static BfRc look(const MigrationRequest& request, StoragePool& pool, std::uint32_t& nodes)
+// With the number of processes that find something to move, as far as it matters.
+static BfRc look(const MigrationRequest& request, StoragePool& pool, std::uint32_t& processes)
 {
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
@@ -257,18 +284,19 @@ static BfRc look(const MigrationRequest& request, StoragePool& pool, std::uint32
     if (above == 0) return bfNotRequired;
     std::set<std::uint32_t> found;
     const BfRc rc = bfFindMigratable(txn, pool.id, [&](std::uint32_t node) {
-        found.insert(node);
-        return found.size() >= pool.migrationProcesses;
+        if (found.count(node)) return false;
+        const std::vector<std::uint32_t> nodes = nodesWith(txn, node, pool.next);
+        found.insert(nodes.begin(), nodes.end());
+        return ++processes >= pool.migrationProcesses;
     });
-    nodes = static_cast<std::uint32_t>(found.size());
-    return rc == bfNotFound && nodes ? bfOk : rc;
+    return rc == bfNotFound && processes ? bfOk : rc;
 }
 
 BfRc bfBeginStgPoolMigration(const MigrationRequest& request)
 {
     StoragePool pool;
-    std::uint32_t nodes = 0;
-    if (const BfRc rc = look(request, pool, nodes)) return rc;
+    std::uint32_t processes = 0;
+    if (const BfRc rc = look(request, pool, processes)) return rc;
     if (pool.strategy != Strategy::disk) return BfMigrateVolumes(request, pool);
-    return PoolRun::begin(std::make_shared<Migration>(request, pool), nodes);
+    return PoolRun::begin(std::make_shared<Migration>(request, pool), processes);
 }

@@ -86,6 +86,13 @@ void BfCheckTrigger(const std::string& pool, std::uint64_t bytes)
     if (spcStgP.due.insert(pool).second) spcStgP.triggerCond.signal();
 }
 
+bool spcStgCanGrow(const StoragePool& pool)
+{
+    if (pool.strategy == Strategy::disk) return true;
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    return devClass && devClass->type == DeviceType::file && !pool.reclamationType;
+}
+
 // ---- Growing -------------------------------------------------------------------------------------------------------
 
 namespace
@@ -326,12 +333,9 @@ static int SpcStgTriggerAgent()
         if (!txn) continue; // has been reported; whoever stores next asks again
         int rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {
-            if (!all && !due.contains(pool.name)) continue;
-            const bool isDisk = pool.strategy == Strategy::disk;
-            Candidate one{pool.name, isDisk ? nullptr : pvrFindDevClass(pool.classId)};
-            if ((isDisk || (one.files && one.files->type == DeviceType::file)) &&
-                !ssGetPoolStatus(txn, pool, one.space))
-                found.push_back(std::move(one));
+            if ((!all && !due.contains(pool.name)) || !spcStgCanGrow(pool)) continue;
+            Candidate one{pool.name, pool.strategy == Strategy::disk ? nullptr : pvrFindDevClass(pool.classId)};
+            if (!ssGetPoolStatus(txn, pool, one.space)) found.push_back(std::move(one));
         }
         txn.abort();
         for (const Candidate& one : found) lookAt(one);

@@ -12,6 +12,8 @@ struct SpcPoolTrigger { // acts when both percentages are above 0
 // Takes the place of the one before. The one without a pool's name is for all pools that have none of their own.
 void spcStgRegisterTrigger(const std::string& pool, const SpcPoolTrigger& trigger);
 void spcStgRemoveTrigger(const std::string& pool);
+struct StoragePool;
+bool spcStgCanGrow(const StoragePool& pool); // on disks, or in files that it may also delete
 
 inline constexpr std::uint64_t spcNoRoom = UINT64_MAX;             // there was none for what came
 void BfCheckTrigger(const std::string& pool, std::uint64_t bytes); // so many were taken in the pool

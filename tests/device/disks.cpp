@@ -141,6 +141,26 @@ TEST_F(Disks, AreTurnedOverWhenTheirFirstSideIsFull)
     for (const auto& row : run("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'").rows) audit(row[0]);
 }
 
+TEST_F(Disks, GoOnOnTheirOtherSideWhenTheFirstOneFails)
+{
+    library.add("slot0", "DISK1", "megabytes 5");
+    defineRobot();
+    run("DEFINE DEVCLASS DISKS DEVTYPE=OPTICAL LIBRARY=ROBOT");
+    run("DEFINE STGPOOL COPIES DISKS POOLTYPE=COPY MAXSCRATCH=5");
+    labelAll();
+    storeFile(1'000'000);
+    copyAll();
+    library.spoil("drive0 2A 3/0C/00");
+    server.forget();
+    storeFile(1'000'000);
+    copyAll();
+    EXPECT_TRUE(server.says(SS_WRITE_ERROR_SIDE_A));
+    EXPECT_EQ(run("SELECT VOLUME_NAME, ACCESS FROM VOLUMES WHERE STGPOOL_NAME='COPIES'").rows,
+              (Rows{{"DISK1", "READWRITE"}}));
+    audit("DISK1");
+    EXPECT_EQ(run("QUERY CONTENT DISK1").rows.size(), 2u);
+}
+
 TEST_F(Disks, GetBackTheLabelOfTheirOtherSide)
 {
     library.add("slot0", "DISK1", "megabytes 5");

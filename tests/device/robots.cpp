@@ -300,6 +300,48 @@ TEST_F(Robots, GiveOutWhatGoesToTheVaultOrAShelf)
               (Rows{{"READONLY", "shelf"}}));
 }
 
+// A volume that is free there stays known, until somebody has brought it back.
+TEST_F(Robots, KnowWhatLiesOnAShelf)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    copyAll();
+    const auto takeOut = [this] {
+        runUntil("MOVE MEDIA * STGPOOL=COPIES FULL=NO REMOVE=NO TOLOCATION=shelf", DRM_ORM_VOLUMES_PROCESSED);
+    };
+    const auto takeIn = [this](const std::string& status) {
+        runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES CHECKLABEL=YES STATUS=" + status, MMS_AUTO_CHECKIN_COMPLETED);
+    };
+    takeOut();
+    takeIn("PRIVATE");
+    audit("VOL001L5");
+    audit("VOL001L5"); // it is still in its drive
+    EXPECT_EQ(run("SELECT STATUS, LOCATION, TIMES_MOUNTED FROM VOLUMES WHERE VOLUME_NAME='VOL001L5'").rows,
+              (Rows{{"FILLING", "", "2"}}));
+
+    takeOut();
+    server.forget();
+    run("DELETE VOLUME disk DISCARDDATA=YES WAIT=YES");
+    EXPECT_TRUE(server.says(SS_VOL_DELETE_DENIED_MOUNTABLENOTINLIB));
+    run("DELETE VOLUME VOL001L5", RC_NOTAVAILABLE);
+    EXPECT_EQ(valueOf("SELECT STATUS FROM VOLUMES WHERE VOLUME_NAME='VOL001L5'"), "EMPTY");
+    runUntil("MOVE MEDIA * STGPOOL=COPIES WHERESTATE=MOUNTABLENOTINLIB", DRM_ORM_VOL_DELETED);
+    takeIn("SCRATCH");
+    EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}}));
+}
+
+TEST_F(Robots, OfferNoVolumeThatCannotBeWrittenAgain)
+{
+    library.add("slot0", "VOL001LV", "worm");
+    run("DEFINE DEVCLASS ONCE DEVTYPE=LTO WORM=YES LIBRARY=ROBOT");
+    run("DEFINE STGPOOL SAFE ONCE POOLTYPE=COPY MAXSCRATCH=5");
+    labelAll("SCRATCH");
+    run("BACKUP STGPOOL BACKUPPOOL SAFE WAIT=YES");
+    run("DELETE VOLUME VOL001LV DISCARDDATA=YES WAIT=YES");
+    run("BACKUP STGPOOL BACKUPPOOL SAFE WAIT=YES", RC_ERROR);
+    EXPECT_EQ(volumes(), (Rows{{"VOL001LV", "Private", "Data"}}));
+}
+
 // One that another system has is passed over; one that has failed is tried again before anybody gives up.
 TEST_F(Robots, GoOnWithoutADriveAndComeBackToIt)
 {

@@ -157,6 +157,9 @@ TEST_F(Tapes, AreFollowedByTheNextOneWhenTheyAreFull)
     reply(" LABEL=TAPEB");
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(valueOf("SELECT STATUS FROM VOLUMES WHERE VOLUME_NAME='TAPEA'"), "FULL");
+    const double megabytes = std::stod(valueOf("SELECT EST_CAPACITY_MB FROM STGPOOLS WHERE STGPOOL_NAME='COPIES'"));
+    EXPECT_GT(megabytes, 6 * 1.2); // of six tapes like this one
+    EXPECT_LT(megabytes, 6 * 2.5);
 
     server.forget();
     run("AUDIT VOLUME TAPEB"); // of a file that begins on the other one
@@ -250,6 +253,7 @@ TEST_F(Tapes, CanBeEncrypted)
     backUp(1000);
     EXPECT_TRUE(endsProcess());
     audit("TAPEA");
+    EXPECT_EQ(valueOf("SELECT VOL_ENCR_KEYMGR FROM VOLUMES WHERE VOLUME_NAME='TAPEA'"), "KVS");
     run("DISMOUNT VOLUME TAPEA");
 
     std::unique_ptr<TapeDrive> tape;

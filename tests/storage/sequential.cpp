@@ -145,11 +145,12 @@ TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
     for (const std::string& volume : {volumeOf(stored, 0), volumeOf(stored, 1)})
         EXPECT_EQ(statusOf(volume).state, VolumeState::pending);
     constexpr std::int64_t daySeconds = 86'400;
-    for (const int days : {2, 2}) {
-        EXPECT_EQ(volumes().size(), 1u);
-        clockJump(days * daySeconds);
-        restart([] {});
-    }
+    EXPECT_EQ(volumes().size(), 1u);
+    clockJump(2 * daySeconds);
+    restart([] {});
+    EXPECT_EQ(volumes().size(), 1u);
+    clockJump(2 * daySeconds);
+    while (setAccess(defined, VolumeAccess::readWrite) == ssVolInUse) pkDelayThread(10); // does not put it off
     expectVolumes(0);
     while (statusOf(defined).state != VolumeState::empty && !HasFailure()) pkDelayThread(10);
     clockJump(-4 * daySeconds);
@@ -167,6 +168,21 @@ TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
 }
 
 // What an aborted transaction has written, and what was not on the disks yet, must not be in the way of anybody.
+TEST_F(FilePool, LeavesNoFileOfAVolumeThatWasNotCompleteWhenTheServerEnded)
+{
+    const std::string known = volumeOf(storeAlone(1, 1000)), unknown = files.directories[0] + "/000000FF.DBB";
+    const std::string notes = files.directories[0] + "/notes.begun";
+    for (const std::string& name : {unknown, unknown + ".begun", known + ".begun", notes}) {
+        File file;
+        EXPECT_EQ(file.open(name, fileWrite | fileCreate), 0);
+    }
+    restart([] {});
+    std::vector<std::string> left{known, notes}, found = volumes();
+    std::sort(left.begin(), left.end());
+    std::sort(found.begin(), found.end());
+    EXPECT_EQ(found, left);
+}
+
 TEST_F(FilePool, KeepsWhatHasCommittedWhenThePowerFails)
 {
     const std::string journal = engine.folder / "journal";
@@ -233,6 +249,8 @@ TEST_F(FilePool, NeverGivesAWrongByte)
     EXPECT_EQ(read(2, second, 0, 0, rc), 0u);
     EXPECT_EQ(rc, ssUnavailable);
     EXPECT_EQ(statusOf(volumeOf(second)).access, VolumeAccess::unavailable);
+    EXPECT_EQ(statusOf(volumeOf(second)).sequential->readErrors, 2u);
+    EXPECT_EQ(statusOf(volumeOf(second)).sequential->writeErrors, 0u);
     expectWhole(4, storeAlone(4, 100'000)); // others take what would have gone there
     EXPECT_EQ(statusOf(volumeOf(first)).access, VolumeAccess::unavailable);
 }

@@ -12,7 +12,6 @@
 #include "command/admlock.h"
 #include "db/spc.h"
 #include "db/table.h"
-#include "device/pvrclass.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -195,11 +194,9 @@ static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const TriggerRow& 
     if (pool.name.empty()) return RC_OK;
     if (const SsRc rc = ssFindPool(txn, pool))
         return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_SYNTAX}}, pool.name);
-    if (pool.strategy == Strategy::disk) return RC_OK;
-    if (!trigger.prefix.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_SPACE_TRIGGER_STG_NOEXP_PREF, pool.name);
-    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
-    if (devClass && devClass->type == DeviceType::file) return RC_OK;
-    return admRefuse(cmd, RC_SYNTAX, ADM_SPACE_TRIGGER_STG_NOT_ELIGIBLE, pool.name);
+    if (pool.strategy != Strategy::disk && !trigger.prefix.empty())
+        return admRefuse(cmd, RC_SYNTAX, ADM_SPACE_TRIGGER_STG_NOEXP_PREF, pool.name);
+    return spcStgCanGrow(pool) ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_SPACE_TRIGGER_STG_NOT_ELIGIBLE, pool.name);
 }
 
 // ---- Commands ------------------------------------------------------------------------------------------------------

@@ -21,7 +21,7 @@
 #include "messages/output.h"
 #include "storage/ssmedia.h"
 
-enum class MediaState : std::uint16_t { inLibrary = 8, outside = 9, checkin = 11 }; // fixed: stored and shown
+using MediaState = SsMediaPlace;
 
 static const char* nameOf(MediaState state)
 {

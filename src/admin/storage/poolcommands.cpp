@@ -15,6 +15,7 @@
 #include "messages/export.h"
 #include "messages/output.h"
 #include "messages/policy.h"
+#include "messages/start.h"
 #include "messages/storage.h"
 #include "movement/migration.h"
 #include "policy/pmpools.h"
@@ -239,8 +240,10 @@ static AdmRc checkTargets(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolReque
 
 // ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
 
-static void tellLessSafe(AdmChange& change, const PoolRequest& request)
+static void tellNotes(const admCmdDesc& cmd, AdmChange& change, const PoolRequest& request)
 {
+    if (request.has(PoolKeyword::verifyData) && !request.pool.verifies) // what is damaged must not be copied as sound
+        change.tell(OPT_WITHOUT_EFFECT, cmd.name, "VERIFYDATA=NEVER");
     for (const std::string& other : request.notShredding) change.tell(SS_SUBSEQUENT_POOL_NOT_SHREDDABLE, other);
     for (const std::string& other : request.notKeeping) change.tell(SS_SUBSEQUENT_POOL_NOT_SNAPLOCK, other);
     for (const std::string& directory : request.unprotected)
@@ -273,7 +276,7 @@ static AdmRc definePool(admCmdDesc& cmd)
         if (const AdmRc refused = checkTargets(cmd, change, request)) return refused;
         if (const SsRc rc = ssDefinePool(change, cmd.administrator, request)) return reply(cmd, rc, request);
         change.changesDevices();
-        tellLessSafe(change, request);
+        tellNotes(cmd, change, request);
         change.tell(ADM_STGPOOL_DEFINED, request.pool.name, request.className);
         return RC_OK;
     });
@@ -289,7 +292,7 @@ static AdmRc updatePool(admCmdDesc& cmd)
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc refused = checkTargets(cmd, change, request)) return refused;
         if (const SsRc failed = ssUpdatePool(change, cmd.administrator, request)) return reply(cmd, failed, request);
-        tellLessSafe(change, request);
+        tellNotes(cmd, change, request);
         change.tell(ADM_STGPOOL_UPDATED, request.pool.name);
         return RC_OK;
     });

@@ -95,18 +95,21 @@ static void showOpenSegments(outStreamDesc* out)
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-static AdmRc readVolume(admCmdDesc& cmd, tmTxnDesc* txn, PoolVolume& volume)
+static AdmRc readVolume(admCmdDesc& cmd, tmTxnDesc* txn, PoolVolume& volume,
+                        const std::vector<AdmKeyword>& keywords = {})
 {
     std::string name;
-    const AdmRc rc = admOperands(cmd, 1, {aText(name, ssLongestVolName)});
+    const AdmRc rc = admOperands(cmd, 1, {aText(name, ssLongestVolName)}, keywords);
     return rc ? rc : ssFindVolume(cmd, txn, name, volume);
 }
 
 static AdmRc showVolumeInUse(admCmdDesc& cmd)
 {
     PoolVolume volume;
+    bool removes = false;
     tmTxn txn(HERE);
-    if (const AdmRc rc = readVolume(cmd, txn, volume)) return rc;
+    if (const AdmRc rc = readVolume(cmd, txn, volume, {{"REMOVE", 6, aWord<bool>(removes, {{"YES", 3, true}})}}))
+        return rc;
     if (volume.strategy != Strategy::sequential) {
         outPrintf(cmd.out, "Volume %s is not sequential.~", volume.name.c_str());
         return RC_OK;
@@ -118,6 +121,8 @@ static AdmRc showVolumeInUse(admCmdDesc& cmd)
         showUse(cmd.out, use);
     }
     if (!isUsed) outPrintf(cmd.out, "Volume %s is not currently in use.~", volume.name.c_str());
+    if (removes && asForgetUses(volume.id))
+        outPrintf(cmd.out, "Volume %s is no longer listed as in use.~", volume.name.c_str());
     return RC_OK;
 }
 

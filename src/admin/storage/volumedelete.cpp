@@ -15,6 +15,7 @@
 #include "messages/storage.h"
 #include "output/format.h"
 #include "platform/point.h"
+#include "storage/ssmedia.h"
 
 namespace
 {
@@ -148,6 +149,14 @@ bool VolumeDeletion::removeData()
 
 // ---- The volume ----------------------------------------------------------------------------------------------------
 
+// None: it does not.
+static Message<Text> whyItStays(SsRc rc)
+{
+    return rc == ssVolOffsite   ? SS_VOL_DELETE_DENIED_OFFSITE
+           : rc == ssVolOutside ? SS_VOL_DELETE_DENIED_MOUNTABLENOTINLIB
+                                : Message<Text>{0};
+}
+
 // An empty scratch volume leaves by itself, and is in use while it does.
 bool VolumeDeletion::removeVolume() const
 {
@@ -163,6 +172,10 @@ bool VolumeDeletion::removeVolume() const
 
 bool VolumeDeletion::endRemoval(tmTxn& txn, SsRc rc) const
 {
+    if (const Message<Text> reason = whyItStays(rc); reason.number) {
+        tell(reason);
+        return false;
+    }
     switch (rc) {
     case ssOk:
     case ssNoVol:
@@ -171,9 +184,6 @@ bool VolumeDeletion::endRemoval(tmTxn& txn, SsRc rc) const
         return true;
     case ssVolInUse:
         outTextLogf(out, ADM_VOLUME_IN_USE, command, volume.name);
-        return false;
-    case ssVolOffsite:
-        tell(SS_VOL_DELETE_DENIED_OFFSITE);
         return false;
     case ssVolHasData:
         txn.abort();
@@ -216,8 +226,8 @@ static AdmRc deleteEmpty(const admCmdDesc& cmd, const PoolVolume& volume, const 
     if (!lease) return ssRefuseLeased(cmd, lease, volume.name);
     tmTxn txn(HERE);
     const SsRc rc = txn ? ssDeleteVolume(txn, volume.name) : ssNoMemory;
-    if (rc == ssVolOffsite) {
-        outTextf(cmd.out, SS_VOL_DELETE_DENIED_OFFSITE, volume.name);
+    if (const Message<Text> reason = whyItStays(rc); reason.number) {
+        outTextf(cmd.out, reason, volume.name);
         return RC_NOTAVAILABLE;
     }
     if (rc == ssVolHasData && discards) {

@@ -164,6 +164,7 @@ static Cell location(Volume volume)
 static Cell sides(Volume volume) { return volume.status.sequential ? Cell(asSidesOf(volume.id)) : Cell(); }
 static Cell agentsMayUse(Volume volume) { return volume.status.sequential ? Cell(RESP_NO) : Cell(); }
 static Cell ofOtherTypes(Volume) { return {}; } // what no volume of the device types here has
+static Cell keyManager(Volume volume) { return volume.status.sequential && asHasKey(volume.id) ? RESP_KVS : Cell(); }
 
 static constexpr AdmColumn<VolumeView> columns[] = {
     {{HD_VOL_NAME, 24, alignLeft, 417}, inAll, [](Volume v) -> Cell { return v.name; }},
@@ -197,7 +198,7 @@ static constexpr AdmColumn<VolumeView> columns[] = {
     {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inLong, [](Volume v) -> Cell { return v.changed; }},
     {{HD_BEGIN_RCLMDATE, 10, alignCentre, 1281}, inLong, dayOf<&SequentialStatus::beginReclaim>},
     {{HD_END_RCLMDATE, 10, alignCentre, 1282}, inLong, dayOf<&SequentialStatus::endReclaim>},
-    {{HD_VOL_EKM, 22, alignLeft, 748}, inLong, ofOtherTypes},
+    {{HD_VOL_EKM, 22, alignLeft, 748}, inLong, keyManager},
 };
 
 static AdmRc queryVolume(admCmdDesc& cmd)
@@ -304,6 +305,7 @@ int sqlDeclareVolumes(SqlDb& db)
          {"CHG_ADMIN", [](Volume v) { return v.changedBy; }},
          {"BEGIN_RCLM_DATE", fieldOf<&SequentialStatus::beginReclaim>},
          {"END_RCLM_DATE", fieldOf<&SequentialStatus::endReclaim>},
-         {"VOL_ENCR_KEYMGR", sqlNothingYet}}};
+         {"VOL_ENCR_KEYMGR",
+          [](Volume v) { return v.status.sequential && asHasKey(v.id) ? std::optional("KVS") : std::nullopt; }}}};
     return volumes.declare(db);
 }

@@ -24,6 +24,7 @@ struct Mounted {
     bool isResting = false; // its library's manager may fetch it; it is mounted again before it is used
     bool isMoving = true;   // being mounted, for its first user, or dismounted, when it has none
     int users = 1;
+    std::uint64_t number = 0; // of its mount
     std::uint64_t idleSinceNs = 0;
     std::uint64_t neededUntilNs = 0; // who has just chosen a scratch volume opens it next
 };
@@ -33,6 +34,7 @@ using MountedPointer = std::shared_ptr<Mounted>;
 static pkMutex mutex("&MMSV->mounted");
 static pkCondition changed("&MMSV->idleMp");
 static std::list<MountedPointer> mounted GUARDED_BY(mutex);
+static std::uint64_t mounts GUARDED_BY(mutex); // since the start
 static std::list<std::function<void()>> later GUARDED_BY(mutex);
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex thread = -1;
@@ -255,6 +257,7 @@ static MmsRc fill(MmsMount& mount, const MountedPointer& place)
         mounted.remove(place);
     } else {
         place->volume = mount.volume;
+        place->number = ++mounts;
         place->isMoving = false;
         if (isScratch) place->neededUntilNs = clockMonotonicNs() + openedWithinNs;
     }
@@ -299,12 +302,25 @@ std::vector<MmsMounted> MmsListMounted()
     return all;
 }
 
+static MountedPointer findMounted(const std::string& library, const std::string& volume) REQUIRES(mutex)
+{
+    for (const MountedPointer& one : mounted)
+        if (!one->isMoving && one->volume == volume && one->devClass->library == library) return one;
+    return nullptr;
+}
+
 std::string MmsDeviceOf(const std::string& library, const std::string& volume)
 {
     const Locked lock(mutex);
-    for (const MountedPointer& one : mounted)
-        if (!one->isMoving && one->volume == volume && one->devClass->library == library) return one->drive.device();
-    return {};
+    const MountedPointer one = findMounted(library, volume);
+    return one ? one->drive.device() : std::string();
+}
+
+std::uint64_t MmsMountOf(const std::string& library, const std::string& volume)
+{
+    const Locked lock(mutex);
+    const MountedPointer one = findMounted(library, volume);
+    return one ? one->number : 0;
 }
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------

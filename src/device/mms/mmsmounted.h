@@ -22,6 +22,8 @@ std::vector<MmsMounted> MmsListMounted();
 
 // Where the volume's drive is reached; empty: it is in none.
 std::string MmsDeviceOf(const std::string& library, const std::string& volume);
+// Each time that a volume comes into a drive has a number. 0: it is in none.
+std::uint64_t MmsMountOf(const std::string& library, const std::string& volume);
 
 // Takes an idle volume out. mmsVolumeIsNotThere, mmsVolumeInUse.
 [[nodiscard]] MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volume);

@@ -10,6 +10,7 @@
 #include "device/tape/pvrtape.h"
 #include "kernel/bytes.h"
 #include "messages/device.h"
+#include "messages/storage.h"
 #include "output/outmsg.h"
 #include "platform/scsidevices.h"
 
@@ -64,6 +65,7 @@ private:
     PvrRc put(std::span<std::byte> block, Closing closing) REQUIRES(disk->mutex);
     PvrRc close(Closing what) REQUIRES(disk->mutex);
     PvrRc endSide() REQUIRES(disk->mutex);
+    PvrRc giveUpSideA() REQUIRES(disk->mutex);
     PvrRc load(std::span<std::byte> block, PvrBlock& header) REQUIRES(disk->mutex);
     const char* typeName() const { return tapeTypeOf(devClass.type)->name; }
 
@@ -228,12 +230,22 @@ PvrRc OpticalVolume::endSide()
     return rc ? rc : pvrEndOfSide;
 }
 
+// Of a stream, nobody would find what follows on the other one.
+PvrRc OpticalVolume::giveUpSideA()
+{
+    if (begin(true)) return pvrIoError;
+    outMsgf(SS_WRITE_ERROR_SIDE_A, request.name);
+    return pvrEndOfSide;
+}
+
 PvrRc OpticalVolume::write(std::span<std::byte> block)
 {
     const Locked lock(disk->mutex);
     if (const PvrRc rc = take()) return rc;
     const std::uint64_t end = std::uint64_t{next.sector} + disk->sectorsOf(block.size());
-    return end > disk->medium().sectors ? endSide() : put(block, Closing::none);
+    if (end > disk->medium().sectors) return endSide();
+    const PvrRc rc = put(block, Closing::none);
+    return rc == pvrIoError && !isStream && !next.isSideB && disk->hasTwoSides() ? giveUpSideA() : rc;
 }
 
 PvrRc OpticalVolume::flush()

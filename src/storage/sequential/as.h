@@ -35,7 +35,9 @@ struct AsUse { // a volume that somebody uses; for writing until his transaction
 std::vector<AsUse> asListUses();
 std::set<std::uint32_t> asListOutputs(); // volumes to which somebody writes
 bool asIsUsed(std::uint32_t volume);
+bool asForgetUses(std::uint32_t volume); // takes it off these lists; false: it was on none
 int asSidesOf(std::uint32_t volume);
+bool asHasKey(std::uint32_t volume); // of its own, by which its data are encrypted
 // What its row tells of how it was recorded; whether that was something else.
 bool asCorrectFormat(std::uint32_t volume, std::uint32_t format);
 

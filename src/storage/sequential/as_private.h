@@ -134,9 +134,10 @@ private:
     const AsUse* use;
     MediaNote note;
 };
-// The calling thread's session or process is going to write there. False: as it did in the pool last, so that the
-// volume is still mounted for it.
+// For the calling thread, which has it open. Of a library: since somebody has counted it last; else for its session or
+// process.
 bool asIsMountedAnew(const SequentialVolume& volume);
+void asCountMounts(SequentialVolume& row, std::uint32_t count); // it is in its library then, wherever it was before
 // Claims it as soon as its user is done: who reads may end him. ssVolInUse: both would wait for each other.
 [[nodiscard]] SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
 void asCountError(std::uint32_t volume, const std::string& name); // of a scratch volume
@@ -184,10 +185,15 @@ void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolum
 std::uint32_t asScratchCount(std::int32_t pool);
 bool asHasScratch(const DevClass& devClass); // its library, as far as is known
 void asScratchIsGone(std::int32_t pool);
+// Where an empty scratch volume is away, it stays in its pool, else nobody would learn that it is free: ssVolOffsite,
+// ssVolOutside.
+[[nodiscard]] SsRc asMayLeave(const SequentialVolume& volume);
 // Looks soon whether it is empty: then a scratch volume leaves its pool, and another one can be written again.
 void asCheckEmpty(std::uint32_t volume);
 void asAwaitCheck(); // before there is no room: volumes that have just become empty make some
-void asNoteError(std::uint32_t volume, VolumeAccess access); // nothing more goes there; in a transaction of its own
+// Nothing more goes there; in a transaction of its own. `errors`: which ones are counted.
+void asNoteError(std::uint32_t volume, VolumeAccess access,
+                 std::uint32_t SequentialVolume::*errors = &SequentialVolume::writeErrors);
 void asNoteReadError(std::uint32_t volume);
 // Its end has been reached: also when the transaction that has seen it is undone, the next one knows what still fits.
 void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes);

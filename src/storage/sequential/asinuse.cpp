@@ -3,6 +3,7 @@
 #include <array>
 #include <list>
 
+#include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
 #include "kernel/options.h"
 #include "kernel/process.h"
@@ -11,6 +12,7 @@
 
 static pkMutex mutex("&ASV->usesMutex");
 static std::list<AsUse> uses GUARDED_BY(mutex);
+static std::list<AsUse> forgotten GUARDED_BY(mutex);   // taken off the list before their user was done
 static std::vector<AsErrors> errors GUARDED_BY(mutex); // in the order of their first one
 
 AsUsed::AsUsed(AsUse made)
@@ -24,7 +26,20 @@ AsUsed::AsUsed(AsUse made)
 AsUsed::~AsUsed()
 {
     const Locked lock(mutex);
-    uses.remove_if([this](const AsUse& one) { return &one == use; });
+    for (std::list<AsUse>* const all : {&uses, &forgotten})
+        all->remove_if([this](const AsUse& one) { return &one == use; });
+}
+
+bool asForgetUses(std::uint32_t volume)
+{
+    const Locked lock(mutex);
+    const std::size_t before = uses.size();
+    for (auto one = uses.begin(); one != uses.end();) {
+        const auto next = std::next(one);
+        if (one->volume == volume) forgotten.splice(forgotten.end(), uses, one);
+        one = next;
+    }
+    return uses.size() < before;
 }
 
 std::vector<AsUse> asListUses()
@@ -50,16 +65,14 @@ bool asIsUsed(std::uint32_t volume)
 
 bool asIsMountedAnew(const SequentialVolume& volume)
 {
-    static std::map<std::array<std::uint32_t, 3>, std::uint32_t> mounted GUARDED_BY(
-        mutex); // by whom, and in which pool
-    const ThreadContext user = pkGetThreadContext();
-    const std::array key{user.process ? 0 : user.session, user.process, static_cast<std::uint32_t>(volume.pool)};
+    static constexpr std::size_t most = 10'000;
+    static std::set<std::array<std::uint64_t, 4>> counted GUARDED_BY(mutex);
+    const DevClassPointer devClass = pvrFindDevClass(volume.classId);
+    const std::uint64_t mount = devClass ? MmsMountOf(devClass->library, volume.name) : 0;
+    const ThreadContext user = mount ? ThreadContext{} : pkGetThreadContext();
     const Locked lock(mutex);
-    const auto last = mounted.find(key);
-    if (last != mounted.end() && last->second == volume.id) return false;
-    std::erase_if(mounted, [&](const auto& one) { return one.second == volume.id || one.first == key; });
-    mounted[key] = volume.id;
-    return true;
+    if (counted.size() >= most) counted.clear();
+    return counted.insert({volume.id, mount, user.process ? 0 : user.session, user.process}).second;
 }
 
 // ---- Errors --------------------------------------------------------------------------------------------------------

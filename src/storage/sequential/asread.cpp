@@ -80,17 +80,21 @@ static SsRc checkAccess(const SequentialVolume& row)
     return ssUnavailable;
 }
 
-// To the day: a date that changed with each object would cost a commit for each.
+// The date only to the day: one that changed with each object would cost a commit for each.
 static void noteRead(const SequentialVolume& seen)
 {
     const Date now = LocalDate();
-    if (seen.lastRead && DaysBetween(now, std::min(now, *seen.lastRead)) == 0) return;
+    const bool isMounted = asIsMountedAnew(seen);
+    if (!isMounted && seen.lastRead && DaysBetween(now, std::min(now, *seen.lastRead)) == 0) return;
     tmTxn txn(HERE);
     SequentialVolume row{seen.id};
     if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;
     row.lastRead = now;
-    row.timesMounted++;
-    if (sequentialVolumes.update(txn, row, &SequentialVolume::lastRead, &SequentialVolume::timesMounted) || txn.end())
+    asCountMounts(row, isMounted);
+    using V = SequentialVolume;
+    if (sequentialVolumes.update(txn, row, &V::lastRead, &V::timesMounted, &V::location, &V::mediaDate,
+                                 &V::mediaState) ||
+        txn.end())
         outDiagf(HERE, "That volume %s has been read could not be kept.", row.name.c_str());
 }
 
@@ -122,7 +126,7 @@ SsRc AsInput::openVolume(std::uint32_t id)
         return asMapRc(rc);
     request.attributes = row.attributes.value_or("");
     if (const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume)) {
-        if (rc == pvrNoVolume) asNoteError(id, VolumeAccess::unavailable);
+        if (rc == pvrNoVolume) asNoteError(id, VolumeAccess::unavailable, &SequentialVolume::readErrors);
         return asMapRc(rc);
     }
     use.emplace(AsUse{id, row.name, row.pool, request.pool});

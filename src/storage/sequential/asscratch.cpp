@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "db/icvolhist.h"
+#include "device/pvrbegun.h"
 #include "kernel/pkthread.h"
 #include "messages/storage.h"
 #include "platform/clock.h"
 #include "storage/sequential/as_private.h"
 #include "storage/sequential/assdstream.h"
+#include "storage/ssmedia.h"
 
 static pkMutex mutex("&ASV->mutex", LockRank::storage);
 static pkCondition wanted("&ASV->wanted");
@@ -102,6 +104,7 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     const bool isMountedLater = isForAgent && type->readLabel;
     if (const PvrRc rc = isMountedLater ? pvrOk : type->makeScratch(devClass, volume.id, ".BFS", volume.name))
         return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc); // the library has none
+    const PvrBegun begun(devClass, volume.name);            // until its row is there
     volume.pool = pool.id;
     volume.classId = devClass.id;
     volume.isScratch = 1;
@@ -158,7 +161,7 @@ static SsRc isToGo(tmTxnDesc* txn, SequentialVolume& row, bool& goes)
     goes = false;
     if (const SsRc rc = asReadVolume(txn, row)) return rc;
     const bool isPending = row.status == AsStatus::pending;
-    if (row.written || !(isPending || row.isScratch) || row.access == VolumeAccess::offsite) return ssOk;
+    if (row.written || !(isPending || (row.isScratch && !asMayLeave(row)))) return ssOk;
     if (row.endReclaim && row.timesBegun) return ssOk; // the reclamation of its pool sees to it when its time is over
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, row.pool, pool)) return rc;
@@ -187,8 +190,11 @@ static SsRc check(std::uint32_t id)
     if (const SsRc rc = isToGo(txn, row, goes); rc || !goes) return rc;
     if (const SsRc rc = asClaim(txn, id, false)) return rc;
     if (const SsRc rc = isToGo(txn, row, goes); rc || !goes) return rc;
-    if (const SsRc rc = row.isScratch ? ssDeleteVolume(txn, row.name) : reuse(txn, row)) return rc;
-    return txn.end() == tmOk ? ssOk : ssInternal;
+    const SsRc stays = asMayLeave(row);
+    if (const SsRc rc = row.isScratch && !stays ? ssDeleteVolume(txn, row.name) : reuse(txn, row)) return rc;
+    if (txn.end() != tmOk) return ssInternal;
+    if (stays == ssVolOutside) outMsgf(SS_VOL_DELETE_DENIED_MOUNTABLENOTINLIB, row.name);
+    return ssOk;
 }
 
 // All that may have to be looked after, and how many scratch volumes the pools have.
@@ -219,15 +225,18 @@ static void checkAll() REQUIRES(mutex)
     checked.broadcast();
 }
 
-// A delay of reuse is counted in days.
+// A delay of reuse is counted in days, so it is enough to look at all of them every hour.
 static int watchEmpty()
 {
-    static constexpr std::uint32_t hourMs = 3'600'000, laterMs = 200;
+    static constexpr std::uint32_t idleMs = 600'000, laterMs = 200;
+    static constexpr std::int64_t hour = 3600;
     const Locked lock(mutex);
-    while (!halts) {
+    for (std::int64_t lookedAt = clockSeconds(); !halts;) {
         checkAll();
-        const std::uint32_t pauseMs = toCheck.empty() ? hourMs : isAnyNew() ? againMs : laterMs;
-        if (halts || wanted.waitFor(mutex, pauseMs) || !toCheck.empty()) continue;
+        if (halts) break;
+        (void)wanted.waitFor(mutex, toCheck.empty() ? idleMs : isAnyNew() ? againMs : laterMs);
+        if (std::abs(clockSeconds() - lookedAt) < hour) continue;
+        lookedAt = clockSeconds();
         std::set<std::uint32_t> found;
         std::map<std::int32_t, std::uint32_t> counts;
         const Unlocked unlocked(mutex);
@@ -239,9 +248,16 @@ static int watchEmpty()
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
+static bool isNeeded(const std::string& volume)
+{
+    tmTxn txn(HERE);
+    return !txn || ssCheckVolumeFree(txn, volume, false);
+}
+
 int asStart()
 {
     asRegisterLocks();
+    pvrRemoveBegun(isNeeded);
     std::set<std::uint32_t> found;
     std::map<std::int32_t, std::uint32_t> counts;
     if (findEmpty(found, counts)) return -1;

@@ -3,9 +3,11 @@
 #include "storage/sequential/assdstream.h"
 
 #include <algorithm>
+#include <list>
 #include <map>
 
 #include "db/icvolhist.h"
+#include "device/pvrbegun.h"
 #include "kernel/bytes.h"
 #include "messages/storage.h"
 #include "platform/clock.h"
@@ -19,6 +21,7 @@ namespace
 struct Stream {
     std::string deviceClass{};
     std::vector<std::string> volumes{}; // that it has taken
+    std::list<PvrBegun> begun{};        // new ones, until all of it is there
 };
 } // namespace
 
@@ -151,6 +154,10 @@ SsRc AsSdOutput::openNext()
         std::uint32_t seed = 0;
         if (const SsRc rc = assignId(seed)) return rc;
         if (const PvrRc rc = type->makeScratch(*wanted.devClass, seed, wanted.ending, name)) return asMapRc(rc);
+        {
+            const Locked lock(mutex);
+            beingWritten[this].begun.emplace_back(*wanted.devClass, name);
+        }
         taken = take(name);
     }
     return taken ? taken : openVolume(name, true);
@@ -217,6 +224,10 @@ SsRc AsSdOutput::close()
         if (const SsRc rc = writeBlock()) return rc;
     if (const SsRc rc = endVolume()) return rc;
     mountPoint.release();
+    {
+        const Locked lock(mutex);
+        beingWritten[this].begun.clear();
+    }
     outMsgf(SS_EXPORT_VOL_CLOSE, written.back());
     return ssOk;
 }
@@ -264,6 +275,11 @@ int icDelObjectSetVols(tmTxnDesc* txn, Date date, std::uint64_t object, std::str
 AsSdInput::AsSdInput(DevClassPointer devClass, std::vector<std::string> names, bool readsAhead)
     : devClass(std::move(devClass)), names(std::move(names)), block(pvrBlockSize), readsAhead(readsAhead)
 {
+}
+
+AsSdInput::~AsSdInput()
+{
+    if (volume) outMsgf(SS_IMPORT_VOL_CLOSE, volume->name);
 }
 
 // All but one piece are given away, so that the one that was used last is always the next to give.

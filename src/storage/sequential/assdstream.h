@@ -92,6 +92,7 @@ class AsSdInput // works without the database, too
 public:
     // Who will read all of it has the next blocks read by threads.
     AsSdInput(DevClassPointer devClass, std::vector<std::string> names, bool readsAhead = false);
+    ~AsSdInput();
 
     // A volume that is missing, damaged or of another stream has been named. ssPastEnd: more would have to follow.
     [[nodiscard]] SsRc open(const AsSdPlace& from = {}); // volumes in front of it are not needed

@@ -199,7 +199,6 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     if (volumes.empty()) ssGetTxnDesc(txn)->atEnd([this](bool) { release(); });
     AsWritten& one = volumes.try_emplace(row.id, AsWritten{row}).first->second;
     one.claims++;
-    one.mounts += asIsMountedAnew(row);
     const bool isBack = left.contains(row.id) || flushes.contains(row.id); // only one can have it open
     if (isBack && !isFlushed()) {
         hasFailed = true;
@@ -227,6 +226,7 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
         return asMapRc(rc);
     }
     if (!position) noteNew(*volume, one.row);
+    one.mounts += asIsMountedAnew(row);
     written = &one;
     open = std::move(volume);
     return ssOk;
@@ -337,7 +337,7 @@ static void add(const AsWritten& written, SequentialVolume& row)
     row.isTwoSided = made.isTwoSided;
     row.attributes = made.attributes;
     row.capacity = made.capacity;
-    row.timesMounted += written.mounts;
+    asCountMounts(row, written.mounts);
     row.pendingSince.reset();
     row.lastWrite = now;
     if (!row.lastRead) row.lastRead = now;

@@ -1,5 +1,6 @@
 // Sequential volumes as they are defined, deleted, changed and shown.
 #include "db/icvolhist.h"
+#include "device/mms/mmsinventory.h"
 #include "device/tape/pvrtape.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
@@ -61,12 +62,14 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
 
 // The file of a scratch volume goes at once, so that nothing stays behind after a sudden end. If the volume is not
 // deleted after all, it is made again when somebody writes to it. Media are others' only when the deletion has lasted.
+// What can be written only once stays what it is in its library: nobody could use it as a scratch volume.
 static void giveUpData(const SequentialVolume& row, bool hasLasted)
 {
     DevClassPointer devClass;
     const PvrTypeRow* const type = typeOf(row.classId, devClass);
-    const bool goesAtOnce = type && row.isScratch && !type->readLabel;
-    if (type && goesAtOnce != hasLasted) type->remove(*devClass, row.name, row.isScratch);
+    if (!type || (devClass->isWorm && row.timesBegun)) return;
+    const bool goesAtOnce = row.isScratch && !type->readLabel;
+    if (goesAtOnce != hasLasted) type->remove(*devClass, row.name, row.isScratch);
 }
 
 static void forget(const SequentialVolume& row, const std::string& pool)
@@ -75,6 +78,31 @@ static void forget(const SequentialVolume& row, const std::string& pool)
     if (!row.isScratch) return;
     asScratchIsGone(row.pool);
     outMsgf(SS_SCRATCH_VOL_DELETED, row.name, pool);
+}
+
+static bool isOutside(const SequentialVolume& row)
+{
+    return row.mediaState == static_cast<std::uint16_t>(SsMediaPlace::outside);
+}
+
+// A library can have it back before anybody has mounted it there.
+SsRc asMayLeave(const SequentialVolume& row)
+{
+    if (!row.isScratch || row.access == VolumeAccess::destroyed) return ssOk;
+    if (row.access == VolumeAccess::offsite) return ssVolOffsite;
+    if (!isOutside(row)) return ssOk;
+    const DevClassPointer devClass = pvrFindDevClass(row.classId);
+    LibVolume inLibrary{devClass ? devClass->library : "", row.name};
+    return MmsFindLibVolume(inLibrary) ? ssVolOutside : ssOk;
+}
+
+void asCountMounts(SequentialVolume& row, std::uint32_t count)
+{
+    row.timesMounted += count;
+    if (!count || !isOutside(row)) return;
+    row.mediaState = static_cast<std::uint16_t>(SsMediaPlace::inLibrary);
+    row.mediaDate = LocalDate();
+    row.location.reset();
 }
 
 static SsRc checkEmpty(tmTxnDesc* txn, std::uint32_t volume)
@@ -92,7 +120,7 @@ static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
     if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc == ssNoVol ? ssInternal : rc;
     if (row.occupancy) return ssVolHasData;
     if (asIsKept(row)) return ssPoolKeepsVolumes;
-    if (row.isScratch && row.access == VolumeAccess::offsite) return ssVolOffsite;
+    if (const SsRc rc = asMayLeave(row)) return rc;
     if (const SsRc rc = checkEmpty(txn, volume.id)) return rc;
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
@@ -108,13 +136,13 @@ static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
 // ---- Access --------------------------------------------------------------------------------------------------------
 
 // Whether it was kept only because of what its access was, or would be kept for nothing now.
-static bool isToGo(const SequentialVolume& old, VolumeAccess access)
+static bool isToGo(const SequentialVolume& old, const SequentialVolume& now)
 {
     if (old.written || asIsKept(old)) return false;
-    if (access == VolumeAccess::destroyed) return true;
-    if (!old.isScratch || old.status != AsStatus::filling) return false;
-    if (old.access == VolumeAccess::offsite) return access != VolumeAccess::offsite;
-    return old.access == VolumeAccess::readOnly && access == VolumeAccess::readWrite && old.hasErrors;
+    if (now.access == VolumeAccess::destroyed) return true;
+    if (!old.isScratch || old.status != AsStatus::filling || asMayLeave(now)) return false;
+    if (asMayLeave(old)) return true;
+    return old.access == VolumeAccess::readOnly && now.access == VolumeAccess::readWrite && old.hasErrors;
 }
 
 static bool isLeased(std::uint32_t volume)
@@ -132,7 +160,7 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
     const bool isElsewhere = devClass && devClass->type == DeviceType::server; // nobody carries it anywhere
     if (change.access == VolumeAccess::offsite && isElsewhere) return ssOffsiteNeedsCopy;
-    const bool goes = isToGo(row, change.access);
+    const SequentialVolume old = row;
     row.access = change.access;
     if (row.access == VolumeAccess::readWrite) row.hasErrors = 0;
     if (change.location) row.location = change.location->empty() ? std::nullopt : change.location;
@@ -142,7 +170,7 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
                                                  &SequentialVolume::location, &SequentialVolume::mediaDate,
                                                  &SequentialVolume::mediaState);
     if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
-    if (goes) return ssVolDeleted;
+    if (isToGo(old, row)) return ssVolDeleted;
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     part->atEnd([id = row.id](bool) { asCheckEmpty(id); }); // it may have been kept for its access only
@@ -150,17 +178,17 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
 }
 
 // The transaction that has met the error is going to be aborted.
-void asNoteError(std::uint32_t volume, VolumeAccess access)
+void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t SequentialVolume::*errors)
 {
     tmTxn txn(HERE);
     SequentialVolume row{volume};
     if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;
     row.access = std::max(row.access, access);
     row.hasErrors = 1;
-    row.writeErrors++;
+    (row.*errors)++;
     if (asEndWormVolume(txn, row)) return;
-    const int updated = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors,
-                                                 &SequentialVolume::writeErrors);
+    const int updated =
+        sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors, errors);
     if (updated || txn.end() != tmOk) return outDiagf(HERE, "That %s has errors could not be kept.", row.name.c_str());
     if (row.isScratch) asCountError(row.id, row.name);
     outMsgf(access == VolumeAccess::readOnly ? SS_VOL_NOW_READO_ERR : SS_VOL_IS_UNAV, row.name);
@@ -275,12 +303,15 @@ static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatu
     return ssOk;
 }
 
-int asSidesOf(std::uint32_t volume)
+static SequentialVolume find(std::uint32_t volume)
 {
     tmTxn txn(HERE);
     SequentialVolume row{volume};
-    return txn && !ssFetch(txn, sequentialVolumes, row, ssNoVol) && row.isTwoSided.value_or(0) ? 2 : 1;
+    return txn && !ssFetch(txn, sequentialVolumes, row, ssNoVol) ? row : SequentialVolume();
 }
+
+int asSidesOf(std::uint32_t volume) { return find(volume).isTwoSided.value_or(0) ? 2 : 1; }
+bool asHasKey(std::uint32_t volume) { return find(volume).attributes.value_or("").size() > pvrAttributesSize; }
 
 bool asCorrectFormat(std::uint32_t volume, std::uint32_t format)
 {
@@ -322,25 +353,46 @@ static void add(Sums& sums, const SequentialVolume& row)
         sums.growth += capacity - row.written;
 }
 
-static SsRc addUp(tmTxnDesc* txn, std::int32_t pool, Sums& sums)
+// What tapes hold their class can only guess: those that are full tell it, in the mean. 0: there are none.
+static SsRc measureTapes(tmTxnDesc* txn, std::int32_t pool, std::uint64_t& bytes)
+{
+    int rc;
+    std::uint64_t sum = 0, count = 0;
+    for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool, AsStatus::full)) {
+        sum += one.written;
+        count++;
+    }
+    bytes = count ? sum / count : 0;
+    return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments);
+}
+
+// `each`: what a volume holds that is not full; 0: as it says itself.
+static SsRc addUp(tmTxnDesc* txn, std::int32_t pool, std::uint64_t each, Sums& sums)
 {
     int rc;
     for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool)) {
         SequentialVolume row{one.id};
-        if (!ssFetch(txn, sequentialVolumes, row, ssNoVol)) add(sums, row); // else it is gone meanwhile
+        if (ssFetch(txn, sequentialVolumes, row, ssNoVol)) continue; // it is gone meanwhile
+        if (each) row.capacity = each;
+        add(sums, row);
     }
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments);
 }
 
 static SsRc describePool(tmTxnDesc* txn, std::int32_t id, SpaceStatus& status)
 {
-    StoragePool pool;
-    if (const SsRc rc = ssFindPool(txn, id, pool)) return rc;
     Sums sums;
-    if (const SsRc rc = addUp(txn, id, sums)) return rc;
-    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
-    const double capacity = static_cast<double>(sums.capacity) +
-                            (devClass ? static_cast<double>(asGrowthOf(pool, *devClass, sums.growth)) : 0);
+    StoragePool pool;
+    std::uint64_t each = 0;
+    if (const SsRc rc = ssFindPool(txn, id, pool)) return rc;
+    const DevClassPointer found = pvrFindDevClass(pool.classId);
+    DevClass devClass = found ? *found : DevClass();
+    if (asIsTape(devClass))
+        if (const SsRc rc = measureTapes(txn, id, each)) return rc;
+    if (each) devClass.capacity = each;
+    if (const SsRc rc = addUp(txn, id, each, sums)) return rc;
+    const double capacity =
+        static_cast<double>(sums.capacity) + static_cast<double>(asGrowthOf(pool, devClass, sums.growth));
     const double used = percent(static_cast<double>(sums.occupancy), capacity);
     const double whole = static_cast<double>(sums.whole);
     status = {capacity / bytesInMegabyte, used, percent(static_cast<double>(sums.occupancy), whole),

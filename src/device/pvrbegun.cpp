@@ -1,0 +1,48 @@
+#include "device/pvrbegun.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "platform/filesystem.h"
+
+static constexpr std::string_view ending = ".begun";
+
+PvrBegun::PvrBegun(const DevClass& devClass, const std::string& volume)
+{
+    if (devClass.type != DeviceType::file) return;
+    const int error = mark.open(volume + std::string(ending), fileRead | fileWrite | fileCreate);
+    if (!error) (void)mark.lock(); // without a mark the volume is as good
+}
+
+PvrBegun::~PvrBegun()
+{
+    if (mark.isOpen()) (void)fileRemove(mark.path());
+}
+
+// Only the server itself gives such names.
+static bool isMark(std::string_view name)
+{
+    static constexpr std::size_t digits = 8;
+    return name.size() > digits + ending.size() && name[digits] == '.' && name.ends_with(ending) &&
+           std::all_of(name.begin(), name.begin() + digits, [](unsigned char one) { return std::isxdigit(one); });
+}
+
+// Another server can have its volumes there, too.
+static void removeVolume(const std::string& mark, const std::function<bool(const std::string& volume)>& isNeeded)
+{
+    File file;
+    const std::string volume = mark.substr(0, mark.size() - ending.size());
+    if (file.open(mark, fileRead | fileWrite) || !file.lock()) return;
+    if (isNeeded(volume) || !fileRemoveInPieces(volume) || !fileExists(volume)) (void)fileRemove(mark);
+}
+
+void pvrRemoveBegun(const std::function<bool(const std::string& volume)>& isNeeded)
+{
+    for (const DevClassPointer& devClass : pvrAllDevClasses())
+        for (const std::string& directory : devClass->directories) {
+            std::vector<std::string> names;
+            if (devClass->type != DeviceType::file || folderList(directory, names)) continue;
+            for (const std::string& name : names)
+                if (isMark(name)) removeVolume(directory + "/" + name, isNeeded);
+        }
+}
