@@ -318,6 +318,7 @@ void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by); // that has commit
 void dfTellWatch(std::int32_t pool, std::uint64_t bytes);
 [[nodiscard]] BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy); // of what has migrated
 // The row by which it gives way, which depends on its own.
+CachedBitfile dfCachedRowOf(const DiskBitfile& row);
 [[nodiscard]] BfRc dfForgetCached(tmTxnDesc* txn, const DiskBitfile& row);
 [[nodiscard]] BfRc dfRankCached(tmTxnDesc* txn, const DiskBitfile& row);
 bool dfGiveWay(std::int32_t pool, std::uint64_t bytes); // see ssOnNoRoom

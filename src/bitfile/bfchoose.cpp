@@ -1,6 +1,6 @@
-// Which copy is read when there are several. Those that need no help come first: of an active-data pool, on disk, then
-// on the fewest volumes. Whatever is offline, elsewhere or destroyed is tried after all others, and the damaged ones
-// last: of an aggregate most objects can still be read.
+// Which copy is read when there are several: first that of an active-data pool in files, then that on disk, then the
+// one whose volumes are nearest, then that on the fewest. Whatever is offline, elsewhere or destroyed is tried after
+// all others, and the damaged ones last: of an aggregate most objects can still be read.
 #include <tuple>
 
 #include "bitfile/bf_private.h"
@@ -24,6 +24,15 @@ static VolumeAccess asRead(VolumeAccess access)
     return access == VolumeAccess::readOnly ? VolumeAccess::readWrite : access;
 }
 
+static constexpr int speedOfDisks = 1;
+
+// Active-data pools are made to be read from. `distance`: of the furthest volume.
+static int speedOf(PoolType type, AsDistance distance)
+{
+    const bool isActive = type == PoolType::activeData;
+    return isActive && distance == AsDistance::file ? 0 : speedOfDisks + 1 + 2 * static_cast<int>(distance) + !isActive;
+}
+
 static Rank rankOf(tmTxnDesc* txn, const BfCopy& copy)
 {
     const std::int32_t id = copy.cluster.pool;
@@ -31,13 +40,17 @@ static Rank rankOf(tmTxnDesc* txn, const BfCopy& copy)
     StoragePool pool;
     Rank rank{copy.isDamaged};
     rank.access = ssFindPool(txn, id, pool) ? VolumeAccess::destroyed : asRead(pool.access);
-    rank.speed = type == PoolType::activeData ? 0 : copy.cluster.strategy == Strategy::disk ? 1 : 2;
+    rank.speed = speedOfDisks;
     rank.isInCopyPool = type == PoolType::copy;
     if (copy.cluster.strategy == Strategy::disk) return rank;
     std::set<std::uint32_t> volumes;
-    for (const SsSegment& segment : copy.stored.segments)
-        if (volumes.insert(segment.volume).second)
-            rank.access = std::max(rank.access, asRead(asGetVolAccess(txn, segment.volume)));
+    AsDistance distance = AsDistance::file;
+    for (const SsSegment& segment : copy.stored.segments) {
+        if (!volumes.insert(segment.volume).second) continue;
+        rank.access = std::max(rank.access, asRead(asGetVolAccess(txn, segment.volume)));
+        distance = std::max(distance, asDistanceOf(txn, segment.volume));
+    }
+    rank.speed = speedOf(type, distance);
     if (!options.ignoreVolumeCountCheck) rank.volumes = volumes.size();
     return rank;
 }

@@ -493,8 +493,10 @@ BfRc BfMover::State::write(Made& one)
     std::unique_ptr<SsStore> store;
     const BfPlaceWanted wanted{pool, order.from, one.to.id, one.size(), one.from.id, 0, &full};
     for (;;) {
-        if (const BfRc rc = BfOpenStore(txn, wanted, one.to.cluster, store)) return rc;
-        const BfRc rc = transfer(one, *store);
+        BfRc rc = BfOpenStore(txn, wanted, one.to.cluster, store);
+        isBroken = rc == bfWriteFailed;
+        if (rc) return rc;
+        rc = transfer(one, *store);
         if (rc != bfNoSpace || !store->undo()) return rc;
         isBroken = false;
         full.insert(one.to.cluster.pool);

@@ -14,6 +14,8 @@
 #include "bitfile/bfquery.h"
 #include "storage/sstables.h"
 
+struct SpaceStatus;
+
 struct BfLost {                            // what a primary pool gets back from copy pools: its damaged copies, and
     BfVolumes volumes{};                   // all that lies on these
     std::int32_t copyPool = 0;             // 0: any of them
@@ -76,6 +78,8 @@ public:
     BfClusters(tmTxnDesc* txn, std::int32_t pool);
     bool areKept() const { return how != Collocation::none; }
     std::uint64_t of(tmTxnDesc* txn, std::uint32_t node, std::uint32_t group);
+    // What one process takes at a time: the node, or with it all nodes whose data lies together with its own.
+    std::uint64_t ofNode(tmTxnDesc* txn, std::uint32_t node) const;
 
 private:
     Collocation how = Collocation::none;
@@ -101,10 +105,17 @@ struct BfRestorable {
 
 // What could move on, without cached copies.
 std::uint64_t bfMigratableBytes(std::int32_t pool);
+// How full a pool of any kind is for its migration. Tapes and the like count one by one: what is collocated can use
+// all of them long before they are full.
+double bfMigratablePct(const StoragePool& pool, const SpaceStatus& space);
 
 // The nodes that have such data, from the one with the largest filespace on; a node can come several times. Until one
 // is taken; bfNotFound: none was.
 [[nodiscard]] BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take);
+
+// What a node has of it, filespace by filespace, from behind `last` on, which follows. Until one is not taken.
+[[nodiscard]] BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last,
+                                    const std::function<bool(const DiskBitfile&)>& take);
 
 // Hears of what has been stored in disk pools, and of what they had no room for; from any thread, which it must not
 // hold up.

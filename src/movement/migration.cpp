@@ -1,10 +1,7 @@
-// Each process takes the node that has most in the pool and is not taken by another one, with all that the next pool
-// keeps together with it, and moves their data until they have no more, or until the pool is as empty as it should be.
+// Each process takes the node that has most in the pool, with all whose data the next pool keeps together with its own,
+// and moves what they have until there is no more, or until the pool is as empty as it should be.
 #include "movement/migration.h"
 
-#include <array>
-
-#include "bitfile/bfcollgrp.h"
 #include "bitfile/bftables.h"
 #include "inventory/imresolve.h"
 #include "messages/bitfile.h"
@@ -26,18 +23,15 @@ public:
         : PoolRun(request, pool.id, bfMigrating), lowMig(request.lowMig)
     {
     }
-    bool take(const std::vector<std::uint32_t>& wanted) // false: another process has some of them
+    bool take(std::uint64_t cluster) // false: another process has it
     {
         const Locked lock(mutex);
-        for (const std::uint32_t node : wanted)
-            if (nodes.count(node)) return false;
-        nodes.insert(wanted.begin(), wanted.end());
-        return true;
+        return clusters.insert(cluster).second;
     }
-    void leave(const std::vector<std::uint32_t>& taken)
+    void leave(std::uint64_t cluster)
     {
         const Locked lock(mutex);
-        for (const std::uint32_t node : taken) nodes.erase(node);
+        clusters.erase(cluster);
     }
     const std::optional<std::uint32_t> lowMig;
 
@@ -49,27 +43,12 @@ private:
         BfSummarizeMove("MIGRATION", work.pool, started, first, figures(), result);
         noteTransfer(Transfer::migration);
     }
-    void gone(BfRc result) override { BfMigrationEnded(pool, result); }
+    void gone(BfRc result) override { BfMigrationEnded(*this, result); }
 
     pkMutex mutex{"&poolP->clusterMutex"};
-    std::set<std::uint32_t> nodes GUARDED_BY(mutex);
+    std::set<std::uint64_t> clusters GUARDED_BY(mutex); // see BfClusters::ofNode
 };
 } // namespace
-
-// The nodes of its group, if that pool goes by groups; the node itself is the last one.
-static std::vector<std::uint32_t> nodesWith(tmTxnDesc* txn, std::uint32_t node, std::int32_t nextPool)
-{
-    int rc;
-    StoragePool next;
-    CollocatedNode member{node};
-    std::vector<std::uint32_t> nodes;
-    if (!collocatedNodes.fetch(txn, member) && !ssFindPool(txn, nextPool, next) &&
-        next.collocation == Collocation::group)
-        for (const CollocationMember& one : collocationMembers.scan(txn, rc, member.group))
-            if (one.node != node) nodes.push_back(one.node);
-    nodes.push_back(node);
-    return nodes;
-}
 
 static SsRc bytesAbove(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t percent, std::uint64_t& bytes)
 {
@@ -105,9 +84,10 @@ private:
     BfRc choose(MoveBatch& batch) override;
     BfRc order(tmTxnDesc* txn, MoveBatch& batch);
     BfRc takeNode(tmTxnDesc* txn);
+    BfRc findNode(tmTxnDesc* txn);
     void leaveNode();
+    void leaveCluster();
     BfRc fill(tmTxnDesc* txn, MoveBatch& batch);
-    bool isWanted(tmTxnDesc* txn, const MigrationBitfile& row, MoveItem& item) const;
     void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) override;
 
     Migration& shared;
@@ -116,11 +96,11 @@ private:
     Date newest = foreverDate;
     bool takesAll = false; // also what is younger than it should be
 
-    std::vector<std::uint32_t> nodes;  // that it has taken
-    std::optional<std::uint32_t> node; // the last of them, whose data it moves
-    std::uint64_t filesBefore = 0;     // when it took the node
-    MigrationBitfile last;             // of the node, that it has chosen
-    std::set<std::uint32_t> done;      // nodes that have nothing for it
+    std::optional<std::uint64_t> cluster; // that no other process takes
+    std::optional<std::uint32_t> node;    // of it, whose data it moves
+    std::uint64_t filesBefore = 0;        // when it took the node
+    MigrationBitfile last;                // of the node, that it has chosen
+    std::set<std::uint32_t> done;         // nodes that have nothing for it
 };
 } // namespace
 
@@ -138,56 +118,51 @@ BfRc MigrationProcess::order(tmTxnDesc* txn, MoveBatch& batch)
     return bfOk;
 }
 
+BfRc MigrationProcess::findNode(tmTxnDesc* txn)
+{
+    const BfClusters clusters(txn, pool.next);
+    return bfFindMigratable(txn, pool.id, [&](std::uint32_t candidate) {
+        if (done.count(candidate)) return false;
+        const std::uint64_t its = clusters.ofNode(txn, candidate);
+        if (cluster ? its != *cluster : !shared.take(its)) return false;
+        cluster = its;
+        node = candidate;
+        filesBefore = items;
+        last = {pool.id, thisServer, candidate};
+        return true;
+    });
+}
+
 BfRc MigrationProcess::takeNode(tmTxnDesc* txn)
 {
-    const auto take = [&](std::uint32_t candidate) {
-        if (done.count(candidate)) return false;
-        nodes = nodesWith(txn, candidate, pool.next);
-        if (!shared.take(nodes)) nodes.clear();
-        return !nodes.empty();
-    };
-    if (nodes.empty())
-        if (const BfRc rc = bfFindMigratable(txn, pool.id, take)) return rc;
-    node = nodes.back();
-    filesBefore = items;
-    last = {pool.id, thisServer, *node};
-    return bfOk;
+    const BfRc rc = findNode(txn);
+    if (rc != bfNotFound || !cluster) return rc;
+    leaveCluster();
+    return findNode(txn);
 }
 
 // One that has new data meanwhile can be taken again; not one from which nothing could be moved.
 void MigrationProcess::leaveNode()
 {
-    if (!node) return;
     if (items == filesBefore) done.insert(*node);
-    shared.leave({*node});
-    nodes.pop_back();
     node.reset();
 }
 
-bool MigrationProcess::isWanted(tmTxnDesc* txn, const MigrationBitfile& row, MoveItem& item) const
+void MigrationProcess::leaveCluster()
 {
-    DiskBitfile bitfile{thisServer, row.id, row.pool};
-    if (isPassedOver(row.id) || diskBitfiles.fetch(txn, bitfile)) return false;
-    item = {row.id, bitfile.storedSize};
-    return bitfile.lastRetrieve <= newest;
+    if (cluster) shared.leave(*std::exchange(cluster, std::nullopt));
 }
 
 // Files of one filespace, so that the next pool can keep them together.
 BfRc MigrationProcess::fill(tmTxnDesc* txn, MoveBatch& batch)
 {
-    using tbfield::get;
-    const std::array<tbColValue, 5> low{get(pool.id), get(thisServer), get(*node), get(last.group), get(last.id)};
-    int rc;
     std::uint32_t group = 0;
-    for (const MigrationBitfile& row :
-         migrationBitfiles.scanBetween(txn, rc, {low, std::span(low).first(3), last.id != 0})) {
+    return bfReadMigratable(txn, last, [&](const DiskBitfile& row) {
         if (batch.items.empty()) group = row.group;
-        if (row.group != group || batch.isFull() || batch.bytes >= above) break;
-        MoveItem item;
-        if (isWanted(txn, row, item)) batch.add(item);
-        last = row;
-    }
-    return rc ? bfInternal : bfOk;
+        if (row.group != group || batch.isFull() || batch.bytes >= above) return false;
+        if (!isPassedOver(row.id) && row.lastRetrieve <= newest) batch.add({row.id, row.storedSize});
+        return true;
+    });
 }
 
 BfRc MigrationProcess::choose(MoveBatch& batch)
@@ -214,13 +189,8 @@ BfRc MigrationProcess::choose(MoveBatch& batch)
 
 void MigrationProcess::tellDamaged(const ImObjectNames& object, std::uint64_t bitfile)
 {
-    tmTxn txn(HERE);
-    BitfileSegment segment{shared.pool, thisServer, bitfile, 0};
-    VolumeName volume;
-    if (txn && diskFileSegments.fetch(txn, segment) == tbOk) volume.id = segment.volume;
-    if (!txn || volumeNames.fetch(txn, volume)) volume.name = "(" + std::to_string(volume.id) + ")";
-    outTextLogf(shared.listener(), BF_MIGRVOL_DAMAGED_BITFILE_SKIPPED, volume.name, object.node, object.kind,
-                object.filespace, object.object, static_cast<int>(object.fs));
+    outTextLogf(shared.listener(), BF_MIGRVOL_DAMAGED_BITFILE_SKIPPED, BfDiskVolumeOf(shared.pool, bitfile),
+                object.node, object.kind, object.filespace, object.object, static_cast<int>(object.fs));
 }
 
 void BfTellMigrationEnd(const PoolRun& run, BfRc rc)
@@ -260,7 +230,7 @@ BfRc MigrationProcess::work()
 {
     BfTellMigrationStart(shared, shared.lowMig);
     const BfRc rc = moveAll();
-    shared.leave(nodes);
+    leaveCluster();
     BfTellMigrationEnd(shared, rc);
     return rc;
 }
@@ -270,7 +240,7 @@ PoolProcessPointer Migration::makeProcess(std::shared_ptr<PoolRun> self)
     return std::make_shared<MigrationProcess>(std::move(self));
 }
 
-// With the number of processes that find something to move, as far as it matters.
+// With how many processes can have something to do there, as far as it matters.
 static BfRc look(const MigrationRequest& request, StoragePool& pool, std::uint32_t& processes)
 {
     tmTxn txn(HERE);
@@ -282,13 +252,13 @@ static BfRc look(const MigrationRequest& request, StoragePool& pool, std::uint32
     std::uint64_t above = 0;
     if (bytesAbove(txn, pool, request.lowMig.value_or(pool.lowMig), above)) return bfInternal;
     if (above == 0) return bfNotRequired;
-    std::set<std::uint32_t> found;
+    const BfClusters clusters(txn, pool.next);
+    std::set<std::uint64_t> found;
     const BfRc rc = bfFindMigratable(txn, pool.id, [&](std::uint32_t node) {
-        if (found.count(node)) return false;
-        const std::vector<std::uint32_t> nodes = nodesWith(txn, node, pool.next);
-        found.insert(nodes.begin(), nodes.end());
-        return ++processes >= pool.migrationProcesses;
+        found.insert(clusters.ofNode(txn, node));
+        return found.size() >= pool.migrationProcesses;
     });
+    processes = static_cast<std::uint32_t>(found.size());
     return rc == bfNotFound && processes ? bfOk : rc;
 }
 

@@ -5,7 +5,7 @@
 
 struct StoragePool;
 
-void BfMigrationEnded(std::int32_t pool, BfRc result); // the last process has ended
+void BfMigrationEnded(const PoolRun& run, BfRc result); // the last process has ended
 
 // Of one process.
 void BfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>& lowMig);

@@ -62,17 +62,15 @@ void bfPoolsChanged()
     look();
 }
 
-// After a cancel it begins again with the next data that is stored.
-void BfMigrationEnded(std::int32_t pool, BfRc result)
+// After a cancel it begins again with the next data that is stored. What somebody has wanted by a command is his to try
+// again.
+void BfMigrationEnded(const PoolRun& run, BfRc result)
 {
     static constexpr int restSeconds = 60;
-    const bool hasFailed = result && result != bfCancelled;
-    if (hasFailed) {
-        tmTxn txn(HERE);
-        if (txn) outMsgf(BF_MIGRPOOL_DELAY_START, ssPoolName(txn, pool), restSeconds);
-    }
+    const bool rests = result && result != bfCancelled && run.isAutomatic();
+    if (rests) outMsgf(BF_MIGRPOOL_DELAY_START, run.work.pool, restSeconds);
     const Locked lock(mutex);
-    watches[pool] = {0, false, hasFailed ? clockMonotonicNs() + restSeconds * secondNs : 0};
+    watches[run.pool] = {0, false, rests ? clockMonotonicNs() + restSeconds * secondNs : 0};
     if (!result) look();
 }
 
@@ -84,7 +82,7 @@ static std::uint64_t leftUntil(tmTxnDesc* txn, const StoragePool& pool)
     static constexpr double bytesInMegabyte = 1 << 20;
     SpaceStatus space;
     if (ssGetPoolStatus(txn, pool, space) || space.megabytes == 0) return UINT64_MAX;
-    if (pool.strategy != Strategy::disk) return space.usedPct < pool.highMig ? UINT64_MAX : 0;
+    if (pool.strategy != Strategy::disk) return bfMigratablePct(pool, space) < pool.highMig ? UINT64_MAX : 0;
     const auto limit = static_cast<std::uint64_t>(space.megabytes * bytesInMegabyte * pool.highMig / 100);
     const std::uint64_t has = bfMigratableBytes(pool.id);
     return has < limit ? limit - has : 0;
@@ -140,7 +138,10 @@ static void reclaim(const std::string& pool)
 
 static void lookAtAll(bool reclaims)
 {
-    if (!admCheckServerDate()) return outMsgf(ADM_BAD_DATE);
+    if (!admCheckServerDate()) {
+        if (reclaims) outMsgf(ADM_BAD_DATE); // once an hour, until somebody accepts the date
+        return;
+    }
     std::vector<std::string> due, sequential;
     {
         tmTxn txn(HERE);

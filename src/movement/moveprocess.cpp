@@ -22,8 +22,9 @@
 #include "storage/sequential/as.h"
 #include "storage/ss.h"
 
-static constexpr std::uint32_t pauseMs = 50;               // until others have done what they do
-static constexpr std::uint64_t longestNs = 30'000'000'000; // the recovery log keeps all since a transaction's begin
+static constexpr std::uint32_t pauseMs = 50; // until others have done what they do
+static constexpr std::uint64_t secondNs = 1'000'000'000;
+static constexpr std::uint64_t longestNs = 30 * secondNs; // the recovery log keeps all since a transaction's begin
 
 bool MoveBatch::isFull() const
 {
@@ -251,7 +252,8 @@ BfRc MoveProcess::moveInTime(MoveBatch& batch)
     static constexpr int mostAttempts = 5;
     for (int attempt = 0; !batch.items.empty();) {
         const BfRc rc = move(batch);
-        if (rc == bfNoSpace && !std::exchange(batch.order.endsEach, true)) continue; // some of it may fit, or elsewhere
+        const bool isFull = rc == bfNoSpace || rc == bfWriteFailed; // perhaps not for all of it, or not elsewhere
+        if (isFull && !std::exchange(batch.order.endsEach, true)) continue;
         if (rc && (!canPass(rc) || attempt == mostAttempts)) return rc;
         if (rc && (isCancelled() || pkDelayThread(pauseMs << attempt++))) return bfCancelled;
     }
@@ -338,6 +340,15 @@ Message<Text> BfMessageOfMove(BfRc rc)
     return BfMessageOf(rc, ends, BF_MOVEDATA_INTERNAL_ERROR);
 }
 
+std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile)
+{
+    tmTxn txn(HERE);
+    BitfileSegment segment{pool, 0, bitfile, 0};
+    VolumeName volume;
+    if (txn && diskFileSegments.fetch(txn, segment) == tbOk) volume.id = segment.volume;
+    return txn && volumeNames.fetch(txn, volume) == tbOk ? volume.name : "(" + std::to_string(volume.id) + ")";
+}
+
 void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
                      const MoveFigures& figures, BfRc result)
 {
@@ -350,6 +361,7 @@ void BfSummarizeMove(const char* activity, const std::string& entity, const Date
     row.failed = figures.badFiles;
     row.bytes = figures.bytes;
     row.processes = figures.processes;
+    row.mediaWaitSeconds = static_cast<std::uint32_t>(figures.waitedNs / secondNs);
     row.commWaitSeconds = figures.offsiteVolumes; // shares its column
     row.hasFailed = (result && result != bfTimeOver) || figures.badFiles ? 1 : 0;
     admInsertActivitySummary(std::move(row));

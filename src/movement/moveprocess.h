@@ -43,7 +43,8 @@ struct MoveFigures {
     std::uint64_t files = 0, bytes = 0, badFiles = 0, badBytes = 0;
     std::uint32_t processes = 1;
     std::uint32_t offsiteVolumes = 0;
-    std::uint64_t rebuilt = 0; // aggregates, without deleted files
+    std::uint64_t rebuilt = 0;  // aggregates, without deleted files
+    std::uint64_t waitedNs = 0; // for drives and volumes
 };
 // How a process or a volume has ended, in words.
 template <typename... Inserts> struct MoveEnd {
@@ -58,6 +59,8 @@ Message<Inserts...> BfMessageOf(BfRc rc, const MoveEnd<Inserts...> (&ends)[count
     return otherwise;
 }
 Message<Text> BfMessageOfMove(BfRc rc); // with the volume from which something was to move, and has not
+
+std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile); // the name of the first one that has some of it
 
 // What the activity summary keeps.
 void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
@@ -114,7 +117,10 @@ protected:
     [[nodiscard]] static BfRc deleteCached(std::int32_t pool, std::span<const std::uint64_t> bitfiles);
     std::string currentSize() const; // of what is on its way, as the displays tell it
 
-    MoveFigures figures() const { return {items, bytes, badFiles, badBytes}; }
+    MoveFigures figures() const // when it has ended
+    {
+        return {.files = items, .bytes = bytes, .badFiles = badFiles, .badBytes = badBytes, .waitedNs = done.waitedNs};
+    }
     // Since it was asked before, others were working on something that was chosen. It can be chosen again.
     bool hadConflicts() { return std::exchange(isContended, false); }
 

@@ -1,10 +1,12 @@
 // Each process takes the next volume of the pool and copies what lies there, so that it is read from its beginning to
-// its end. The data stays where it is. On sequential volumes it goes on behind what has copies already.
+// its end, and goes on behind what has copies already. Disks can be read by all of them at once: there each takes the
+// next node, with all that the copy pool keeps together with its data. The data stays where it is.
 #include "movement/poolbackup.h"
 
 #include "bitfile/bfquery.h"
 #include "inventory/imresolve.h"
 #include "messages/bitfile.h"
+#include "movement/restoreplan.h"
 #include "movement/volumelist.h"
 #include "output/format.h"
 #include "output/outmsg.h"
@@ -34,11 +36,11 @@ class PoolBackup final : public PoolRun
 {
 public:
     PoolBackup(const PoolBackupRequest& request, const StoragePool& pool, std::int32_t copyPool,
-               std::vector<VolumeJob> volumes)
+               std::vector<VolumeJob> given)
         : PoolRun(request, pool.id, bfCopying, copyPool), copyPoolName(request.copyPool), copyPool(copyPool),
           isOfActiveData(poolTypeOf(copyPool) == PoolType::activeData), words(isOfActiveData ? ofActiveData : ofCopies),
           preview(request.preview), nodes(isOfActiveData ? pmGetActiveDataNodeList(copyPool) : PoolNodes()),
-          volumes(std::move(volumes))
+          out(outOf(given)), jobs(std::move(given))
     {
     }
     bool takes(std::uint32_t node) const
@@ -52,9 +54,17 @@ public:
     const BackupPreview preview;
     using PoolNodes = std::vector<std::uint32_t>;
     const PoolNodes nodes; // whose data an active-data pool gets
-    VolumeList volumes;
+    const BfVolumes out;   // that cannot be read
+    VolumeList jobs;
 
 private:
+    static BfVolumes outOf(const std::vector<VolumeJob>& jobs)
+    {
+        BfVolumes out;
+        for (const VolumeJob& job : jobs)
+            if (job.isOut) out.insert(job.volume.id);
+        return out;
+    }
     PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) override;
     Message<> processName() const override { return preview == BackupPreview::none ? words.process : words.preview; }
     void ended(BfRc result) override;
@@ -76,6 +86,9 @@ public:
     BfRc work() override;
 
 private:
+    BfRc copyNodes();
+    BfRc chooseOfNodes(MoveBatch& batch);
+    bool canRead(tmTxnDesc* txn, const DiskBitfile& bitfile) const;
     BfRc copyVolume();
     BfRc copyFrom(const BfVolumePlace& begin);
     void noteCopied(const BfVolumePlace& upTo) const;
@@ -83,16 +96,19 @@ private:
     BfRc planMore();
     BfRc count(std::atomic<std::uint64_t>& files, std::atomic<std::uint64_t>& size); // copies nothing
     BfRc countMissing();
-    void tellDamaged(const ImObjectNames& object, std::uint64_t) override
+    void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) override
     {
-        outTextLogf(shared.listener(), BF_BACKUP_DAMAGED_BITFILE_SKIPPED, volume.name, object.node, object.kind,
-                    object.filespace, object.object, static_cast<int>(object.fs));
+        outTextLogf(shared.listener(), BF_BACKUP_DAMAGED_BITFILE_SKIPPED,
+                    job.nodes.empty() ? job.volume.name : BfDiskVolumeOf(shared.pool, bitfile), object.node,
+                    object.kind, object.filespace, object.object, static_cast<int>(object.fs));
     }
     void tellEnd(BfRc rc) const;
 
     PoolBackup& shared;
-    PoolVolume volume;
-    struct Place { // on the volume, up to which it has looked
+    VolumeJob job;
+    std::size_t node = 0;  // of the job, whose data it copies
+    MigrationBitfile last; // of that, at which it has looked
+    struct Place {         // on the volume, up to which it has looked
         tmTxn txn{HERE};
         const BfVolumePlace begin;
         std::optional<BfContents> contents{};
@@ -131,6 +147,7 @@ void PoolBackup::ended(BfRc result)
 BfRc BackupProcess::choose(MoveBatch& batch)
 {
     batch.order = {shared.pool, shared.copyPool, BfOldCopy::stays};
+    if (!job.nodes.empty()) return chooseOfNodes(batch);
     while (choosePlanned(batch)) {
         if (isCancelled()) return bfCancelled;
         if (const BfRc rc = !place->txn ? bfNoMemory : place->isAtEnd ? bfNotFound : planMore()) return rc;
@@ -144,7 +161,7 @@ BfRc BackupProcess::planMore()
 {
     BfRc rc = bfOk;
     bool isEnough = false;
-    if (!isPlanWhole()) place->contents.emplace(place->txn, volume.id, place->begin);
+    if (!isPlanWhole()) place->contents.emplace(place->txn, job.volume.id, place->begin);
     beginPlan(place->txn, shared.preview == BackupPreview::none ? shared.copyPool : 0);
     for (BfContent bitfile; !rc && !isEnough && !isCancelled();) {
         rc = place->contents->next(bitfile);
@@ -169,7 +186,7 @@ BfRc BackupProcess::count(std::atomic<std::uint64_t>& files, std::atomic<std::ui
         MoveBatch batch;
         if (isCancelled()) return bfCancelled;
         if (const BfRc rc = choose(batch)) return rc == bfNotFound ? bfOk : rc;
-        if (isFirst) outTextLogf(shared.listener(), shared.words.needsVolume, volume.name);
+        if (isFirst) outTextLogf(shared.listener(), shared.words.needsVolume, job.volume.name);
         if (shared.preview == BackupPreview::onlyVolumes) return bfOk;
         for (const MoveItem& item : batch.items) {
             std::vector<std::uint64_t> objects;
@@ -184,7 +201,7 @@ BfRc BackupProcess::count(std::atomic<std::uint64_t>& files, std::atomic<std::ui
 BfRc BackupProcess::countMissing()
 {
     const std::uint64_t before = badFiles;
-    place = std::make_unique<Place>(volume.id, BfVolumePlace{});
+    place = std::make_unique<Place>(job.volume.id, BfVolumePlace{});
     beginPlan(place->txn, 0);
     const BfRc rc = count(badFiles, badBytes);
     place.reset();
@@ -199,10 +216,10 @@ void BackupProcess::noteCopied(const BfVolumePlace& upTo) const
         int rc;
         for (const BitfileSegment& segment :
              sequentialFileSegments.scan(place->txn, rc, shared.pool, std::uint32_t{0}, id))
-            if (segment.volume == volume.id) end = std::min(end, BfVolumePlace{segment.start, segment.offset});
+            if (segment.volume == job.volume.id) end = std::min(end, BfVolumePlace{segment.start, segment.offset});
         if (rc) return;
     }
-    (void)AfCheckSetBackupOptimization(volume.id, shared.copyPool, end); // the next one only has more to look at
+    (void)AfCheckSetBackupOptimization(job.volume.id, shared.copyPool, end); // the next one only has more to look at
 }
 
 // Again, when others were working on some of it.
@@ -210,7 +227,7 @@ BfRc BackupProcess::copyFrom(const BfVolumePlace& begin)
 {
     BfRc rc;
     do {
-        place = std::make_unique<Place>(volume.id, begin);
+        place = std::make_unique<Place>(job.volume.id, begin);
         beginPlan(place->txn, 0);
         rc = shared.preview == BackupPreview::none ? moveAll() : count(items, bytes);
     } while (!rc && hadConflicts());
@@ -220,12 +237,53 @@ BfRc BackupProcess::copyFrom(const BfVolumePlace& begin)
 BfRc BackupProcess::copyVolume()
 {
     BfVolumePlace begin;
-    const bool isNoted = shared.preview == BackupPreview::none && volume.strategy == Strategy::sequential;
+    const bool isNoted = shared.preview == BackupPreview::none && job.volume.strategy == Strategy::sequential;
     if (isNoted)
-        if (const BfRc rc = AfGetBackupOptimization(volume.id, shared.copyPool, begin)) return rc;
+        if (const BfRc rc = AfGetBackupOptimization(job.volume.id, shared.copyPool, begin)) return rc;
     const BfRc rc = copyFrom(begin);
     if (isNoted && !rc) noteCopied(place->last);
     place.reset();
+    return rc;
+}
+
+bool BackupProcess::canRead(tmTxnDesc* txn, const DiskBitfile& bitfile) const
+{
+    BitfileSegment first{bitfile.pool, bitfile.server, bitfile.id, 0};
+    return shared.out.empty() || diskFileSegments.fetch(txn, first) || !shared.out.contains(first.volume);
+}
+
+BfRc BackupProcess::chooseOfNodes(MoveBatch& batch)
+{
+    tmTxn txn(HERE);
+    if (!txn) return bfNoMemory;
+    for (; node < job.nodes.size(); node++, last = {}) {
+        if (!shared.takes(job.nodes[node])) continue;
+        last.pool = shared.pool;
+        last.node = job.nodes[node];
+        BfRc failed = bfOk;
+        const BfRc rc = bfReadMigratable(txn, last, [&](const DiskBitfile& row) {
+            if (batch.isFull() || isCancelled()) return false;
+            bool has = isPassedOver(row.id) || !canRead(txn, row);
+            if (!has) failed = bfHasCopy(txn, row.id, shared.copyPool, has);
+            if (!has && !failed) batch.add({row.id, row.size});
+            return failed == bfOk;
+        });
+        if (rc || failed) return rc ? rc : failed;
+        if (isCancelled()) return bfCancelled;
+        if (batch.isFull()) return bfOk;
+    }
+    return batch.items.empty() ? bfNotFound : bfOk;
+}
+
+// Again, when others were working on some of it.
+BfRc BackupProcess::copyNodes()
+{
+    BfRc rc;
+    do {
+        node = 0;
+        last = {};
+        rc = moveAll();
+    } while (!rc && hadConflicts());
     return rc;
 }
 
@@ -257,9 +315,8 @@ BfRc BackupProcess::work()
     outTextLogf(shared.listener(), isPreview ? shared.words.previewStarted : shared.words.started, shared.work.pool,
                 shared.copyPoolName, static_cast<int>(pkGetThreadContext().process));
     BfRc result = bfOk;
-    for (VolumeJob job; shared.volumes.next(job);) {
-        volume = job.volume;
-        const BfRc rc = job.isOut ? countMissing() : copyVolume();
+    while (shared.jobs.next(job)) {
+        const BfRc rc = job.isOut ? countMissing() : job.nodes.empty() ? copyVolume() : copyNodes();
         if (rc) result = rc;
         if (rc && rc != bfUnavailable && rc != bfLockConflict) break;
     }
@@ -269,9 +326,21 @@ BfRc BackupProcess::work()
 
 // ---- The begin -----------------------------------------------------------------------------------------------------
 
-// Volumes that cannot be read are told.
-static BfRc findVolumes(const PoolBackupRequest& request, StoragePool& pool, StoragePool& copyPool,
-                        std::vector<VolumeJob>& volumes)
+// What the copy pool keeps together is one job.
+static BfRc findNodes(tmTxnDesc* txn, std::int32_t pool, std::int32_t copyPool, std::vector<VolumeJob>& jobs)
+{
+    int rc;
+    const BfClusters clusters(txn, copyPool);
+    std::map<std::uint64_t, std::set<std::uint32_t>> nodes;
+    for (const DiskCluster& row : diskClusters.scan(txn, rc, pool))
+        nodes[clusters.ofNode(txn, row.node)].insert(row.node);
+    for (const auto& [cluster, members] : nodes) jobs.push_back({.nodes = {members.begin(), members.end()}});
+    return rc ? bfInternal : bfOk;
+}
+
+// Volumes that cannot be read are told, when something is on them.
+static BfRc findJobs(const PoolBackupRequest& request, StoragePool& pool, StoragePool& copyPool,
+                     std::vector<VolumeJob>& jobs)
 {
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
@@ -280,21 +349,26 @@ static BfRc findVolumes(const PoolBackupRequest& request, StoragePool& pool, Sto
     if (ssFindPool(txn, pool) || ssFindPool(txn, copyPool)) return bfNoPool;
     std::vector<VolumeCandidate> found;
     if (!BfFindVolumes(txn, pool, found)) return bfInternal;
+    const bool isPreview = request.preview != BackupPreview::none;
+    const bool areShared = pool.strategy == Strategy::disk && !isPreview; // the volumes, by all processes
     for (VolumeCandidate& one : found) {
-        const bool isOut = one.status.state == VolumeState::offline || one.status.access == VolumeAccess::unavailable ||
-                           one.status.access == VolumeAccess::destroyed;
+        const bool isAway = one.status.state == VolumeState::offline ||
+                            one.status.access == VolumeAccess::unavailable ||
+                            one.status.access == VolumeAccess::destroyed;
+        const bool isOut = isAway && !BfIsVolumeEmpty(one.volume.id);
         if (isOut) outMsgf(BF_VOL_BACKUPVOL_UNAV, one.volume.name);
-        if (!isOut || request.preview == BackupPreview::none) volumes.push_back({std::move(one.volume), false, isOut});
+        if (isOut ? !isPreview : !areShared) jobs.push_back({std::move(one.volume), false, isOut});
     }
-    return volumes.empty() ? bfNotFound : bfOk;
+    const BfRc rc = areShared ? findNodes(txn, pool.id, copyPool.id, jobs) : bfOk;
+    return rc || !jobs.empty() ? rc : bfNotFound;
 }
 
 BfRc bfBeginStgPoolBackup(const PoolBackupRequest& request)
 {
     StoragePool pool, copyPool;
-    std::vector<VolumeJob> volumes;
-    if (const BfRc rc = findVolumes(request, pool, copyPool, volumes)) return rc;
-    const auto processes = std::min(static_cast<std::uint32_t>(volumes.size()), request.processes);
-    const auto run = std::make_shared<PoolBackup>(request, pool, copyPool.id, std::move(volumes));
+    std::vector<VolumeJob> jobs;
+    if (const BfRc rc = findJobs(request, pool, copyPool, jobs)) return rc;
+    const auto processes = std::min(static_cast<std::uint32_t>(jobs.size()), request.processes);
+    const auto run = std::make_shared<PoolBackup>(request, pool, copyPool.id, std::move(jobs));
     return PoolRun::begin(run, request.preview == BackupPreview::none ? processes : 1);
 }

@@ -37,6 +37,7 @@ MoveFigures PoolRun::figures() const
         sum.badFiles += process->badFiles;
         sum.badBytes += process->badBytes;
         sum.rebuilt += process->rebuilt;
+        sum.waitedNs += process->done.waitedNs;
         sum.processes++;
     }
     return sum;
@@ -56,7 +57,8 @@ void PoolRun::noteTransfer(Transfer what, const std::string& partner) const
 
 void PoolRun::note(PoolActivity& activity) const
 {
-    activity.migratedBytes = figures().bytes;
+    activity.migratedBytes = 0;
+    for (const PoolProcessPointer& process : members) activity.migratedBytes += process->bytes;
     activity.migrationSeconds = seconds();
 }
 

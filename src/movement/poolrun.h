@@ -74,7 +74,7 @@ protected:
     virtual void ended(BfRc result) = 0;  // the last process has; others are still kept off the pool
     virtual void gone(BfRc /*result*/) {} // and now no more
 
-    MoveFigures figures() const;                                             // of all processes together
+    MoveFigures figures() const;                                             // of all processes, when they have ended
     void noteTransfer(Transfer what, const std::string& partner = {}) const; // when the last one has ended
     unsigned seconds() const;                                                // since its begin
     ProcessNumber first = 0; // guarded by the mutex of all runs, until the end

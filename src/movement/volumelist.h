@@ -12,6 +12,7 @@ struct VolumeJob {
     bool reclaims = false;                  // into its own pool or that for reclamations, not into the next one
     bool isOut = false;                     // it cannot be read
     std::shared_ptr<const SsLease> lease{}; // when it was taken at once
+    std::vector<std::uint32_t> nodes{};     // in place of a volume: what these have in a disk pool
 };
 
 class VolumeList

@@ -1,7 +1,7 @@
 // Reclamation and migration of sequential pools go volume by volume. Each process takes the next one of a list for
 // itself and moves everything off it. Before that all of them reclaim the offsite volumes together.
+#include "bitfile/bfreclaim.h"
 #include "command/admadmin.h"
-#include "device/pvrclass.h"
 #include "inventory/imresolve.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
@@ -234,7 +234,8 @@ BfRc VolumeRunProcess::moveVolume(Taken& taken)
     const std::uint64_t badBefore = badFiles;
     const TransferWork doneBefore = std::exchange(done, taken.done);
     const BfRc rc = moveAll();
-    const MoveFigures own{done.files, done.bytes, badFiles - badBefore};
+    const MoveFigures own{
+        .files = done.files, .bytes = done.bytes, .badFiles = badFiles - badBefore, .waitedNs = done.waitedNs};
     tellVolumeEnd(rc, own.badFiles == 0);
     if (job.reclaims) {
         BfSummarizeMove("RECLAMATION", shared.work.pool + " (" + job.volume.name + ")", taken.started,
@@ -288,12 +289,6 @@ BfRc VolumeRunProcess::work()
 
 // ---- Reclamation ---------------------------------------------------------------------------------------------------
 
-static bool isFilePool(const StoragePool& pool)
-{
-    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
-    return devClass && devClass->type == DeviceType::file;
-}
-
 namespace
 {
 class Reclamation final : public VolumeRun
@@ -304,7 +299,7 @@ public:
         : VolumeRun(request, pool, {{}, target}, bfReclaiming, std::move(volumes)),
           threshold(request.threshold ? request.threshold : pool.reclaimPct),
           offsiteLimit(offsiteLimitOf(request, pool)), isKept(pool.reclamationType != 0), processes(processes),
-          areFiles(isFilePool(pool))
+          areFiles(ssIsFilePool(pool))
     {
     }
     // Volumes that somebody else works through are left out.
@@ -486,6 +481,7 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
     StoragePool pool{request.pool}, target;
     std::vector<Candidate> found, all;
     std::uint32_t deleted = 0;
+    bool mayRebuild = true;
     if (procIsRunning("DELETE FILESPACE")) return bfDeleting;
     if (const BfRc rc = BfTidyWormVolumes(request, request.threshold, deleted)) return rc;
     {
@@ -495,6 +491,7 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
         if (!request.threshold && pool.reclaimPct == 100 && !pool.reclamationType) return bfNotReclaimed;
         if (const BfRc rc = findTarget(txn, pool, target)) return rc;
         if (!BfFindVolumes(txn, pool, all)) return bfInternal;
+        mayRebuild = bfMayRebuild(txn);
         if (poolTypeOf(pool.id) != PoolType::primary) addToOffsite(txn, all);
     }
     found = all;
@@ -504,6 +501,9 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
     std::vector<PoolVolume> offsite =
         findOffsite(std::move(all), threshold, Reclamation::offsiteLimitOf(request, pool));
     if (jobs.empty() && offsite.empty()) return deleted ? bfOk : bfNotFound;
+    if (!mayRebuild)
+        outDiagf(HERE, "Reconstruction of aggregates is disabled. Run audit reclaim utilities to re-enable "
+                       "reconstruction of aggregates.");
     const bool isAway = !offsite.empty();
     const auto processes =
         isAway ? pool.reclaimProcesses : std::min(static_cast<std::uint32_t>(jobs.size()), pool.reclaimProcesses);
@@ -514,12 +514,12 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
 
 // ---- Migration -----------------------------------------------------------------------------------------------------
 
-static double usedPct(const std::string& name)
+static double migratablePct(const std::string& name)
 {
     StoragePool pool{name};
     SpaceStatus status;
     tmTxn txn(HERE);
-    return !txn || ssFindPool(txn, pool) || ssGetPoolStatus(txn, pool, status) ? 0 : status.usedPct;
+    return !txn || ssFindPool(txn, pool) || ssGetPoolStatus(txn, pool, status) ? 0 : bfMigratablePct(pool, status);
 }
 
 namespace
@@ -536,7 +536,7 @@ public:
 
 private:
     Message<> processName() const override { return BF_MIGR_PROC_DESCR; }
-    bool isDone() const override { return usedPct(work.pool) <= lowMig; }
+    bool isDone() const override { return migratablePct(work.pool) <= lowMig; }
     void tellStart() const override { BfTellMigrationStart(*this, given); }
     void tellEnd(BfRc rc) const override { BfTellMigrationEnd(*this, rc); }
     void ended(BfRc result) override
@@ -547,30 +547,34 @@ private:
         BfSummarizeMove("MIGRATION", work.pool, started, first, sum, result);
         noteTransfer(Transfer::migration);
     }
-    void gone(BfRc result) override { BfMigrationEnded(pool, result); }
+    void gone(BfRc result) override { BfMigrationEnded(*this, result); }
 
     const std::optional<std::uint32_t> given;
     const std::uint32_t lowMig;
 };
 } // namespace
 
-// Those that were written lately stay, unless there are no others and the pool says that they may go, too.
-static void dropYoung(const StoragePool& pool, std::vector<Candidate>& found)
+// What was used longest ago goes first. What was written lately stays, or goes last when the pool says that it may.
+static std::vector<VolumeJob> takeOldest(std::vector<Candidate> found, const StoragePool& pool)
 {
-    if (!pool.migrationDelayDays) return;
-    const Date newest = AddDays(LocalDate(), -static_cast<int>(pool.migrationDelayDays));
-    const auto isOld = [&](const Candidate& one) { return one.status.sequential->lastWrite <= newest; };
-    const auto young = std::stable_partition(found.begin(), found.end(), isOld);
-    if (young != found.begin() || !pool.migrationContinues) found.erase(young, found.end());
+    const Date newest =
+        pool.migrationDelayDays ? AddDays(LocalDate(), -static_cast<int>(pool.migrationDelayDays)) : foreverDate;
+    const auto isYoung = [&](const Candidate& one) { return one.status.sequential->lastWrite > newest; };
+    if (!pool.migrationContinues) found.erase(std::remove_if(found.begin(), found.end(), isYoung), found.end());
+    const auto rank = [&](const Candidate& one) {
+        return std::pair(isYoung(one), std::max(one.status.sequential->lastWrite, one.status.sequential->lastRead));
+    };
+    return jobsOf(std::move(found), false,
+                  [&](const Candidate& one, const Candidate& other) { return rank(one) > rank(other); });
 }
 
-// What was used longest ago goes first; but before that, room is found in the pool itself when that is wanted.
+// Before that, room is found in the pool itself when that is wanted.
 BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
 {
     VolumeRun::Targets targets;
     std::vector<Candidate> found;
     std::uint32_t deleted = 0;
-    if (usedPct(pool.name) <= request.lowMig.value_or(pool.lowMig)) return bfNotRequired;
+    if (migratablePct(pool.name) <= request.lowMig.value_or(pool.lowMig)) return bfNotRequired;
     if (const BfRc rc = request.reclaims ? BfTidyWormVolumes(request, 0, deleted) : bfOk) return rc;
     {
         tmTxn txn(HERE);
@@ -583,13 +587,7 @@ BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
     dropUseless(found);
     std::vector<VolumeJob> first;
     if (request.reclaims && pool.reclaimPct < 100) first = takeReclaimable(found, pool.reclaimPct);
-    dropYoung(pool, found);
-    const auto lastUse = [](const Candidate& one) {
-        return std::max(one.status.sequential->lastWrite, one.status.sequential->lastRead);
-    };
-    std::vector<VolumeJob> jobs = jobsOf(std::move(found), false, [&](const Candidate& one, const Candidate& other) {
-        return lastUse(one) > lastUse(other);
-    });
+    std::vector<VolumeJob> jobs = takeOldest(std::move(found), pool);
     jobs.insert(jobs.end(), std::make_move_iterator(first.begin()), std::make_move_iterator(first.end()));
     if (jobs.empty()) return bfNotFound;
     const auto processes = std::min(static_cast<std::uint32_t>(jobs.size()), pool.migrationProcesses);

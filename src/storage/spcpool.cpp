@@ -25,7 +25,8 @@ namespace
 struct Watch {              // of one pool
     std::uint64_t left = 0; // so many bytes it may take until the next look
     bool grows = false;
-    bool isOff = false; // its volumes could not be made
+    bool isOff = false;     // its volumes could not be made
+    bool lacksRoom = false; // somebody has found none
     std::int64_t toldOff = 0;
 };
 struct PoolTriggers {
@@ -83,6 +84,7 @@ void BfCheckTrigger(const std::string& pool, std::uint64_t bytes)
     watch.left -= std::min(watch.left, bytes);
     if (watch.left > 0 || watch.grows) return;
     if (watch.isOff && std::abs(clockSeconds() - watch.toldOff) <= pause) return;
+    if (bytes == spcNoRoom) watch.lacksRoom = true;
     if (spcStgP.due.insert(pool).second) spcStgP.triggerCond.signal();
 }
 
@@ -118,7 +120,7 @@ private:
         const Locked lock(spcStgP.mutex);
         Watch& watch = spcStgP.watches[pool];
         watch.grows = false;
-        if (hasFailed) watch = {0, false, true, clockSeconds()};
+        if (hasFailed) watch = {.isOff = true, .toldOff = clockSeconds()};
         if (!isDone) return;
         spcStgP.due.insert(pool);
         spcStgP.triggerCond.signal();
@@ -278,40 +280,49 @@ static void beginGrowth(const std::string& pool, const SpcPoolTrigger& trigger, 
 
 // ---- The agent -----------------------------------------------------------------------------------------------------
 
-// True: it must grow now.
-static bool mustGrow(const std::string& pool, const SpaceStatus& space, SpcPoolTrigger& trigger, bool& isOff)
-{
-    const Locked lock(spcStgP.mutex);
-    trigger = inForce(pool);
-    Watch& watch = spcStgP.watches[pool];
-    if (!isActive(trigger) || watch.grows) return false;
-    const double untilFull = trigger.fullPct - space.triggerUsedPct;
-    const bool isFull = untilFull <= 0;
-    isOff = isFull && watch.isOff;
-    if (isOff) watch.toldOff = clockSeconds();
-    if (isOff) return false;
-    // A growth that is cancelled is not begun anew at once.
-    const double part = isFull ? trigger.fullPct * trigger.expansionPct / 100.0 : untilFull;
-    watch.left = static_cast<std::uint64_t>(space.triggerMegabytes * part / 100 * bytesInMegabyte);
-    return watch.grows = isFull;
-}
-
 namespace
 {
 struct Candidate {
     std::string pool;
     DevClassPointer files; // null: its volumes are disks
+    bool hasNext;          // which takes what has no room here
     SpaceStatus space{};
 };
 } // namespace
 
+// True: it must grow now.
+static bool mustGrow(const Candidate& one, SpcPoolTrigger& trigger, bool& isOff)
+{
+    const Locked lock(spcStgP.mutex);
+    trigger = inForce(one.pool);
+    Watch& watch = spcStgP.watches[one.pool];
+    if (!isActive(trigger) || watch.grows) return false;
+    const double untilFull = trigger.fullPct - one.space.triggerUsedPct;
+    const bool isTooSmall = std::exchange(watch.lacksRoom, false) && !one.hasNext;
+    const bool isFull = untilFull <= 0 || isTooSmall;
+    isOff = isFull && watch.isOff;
+    if (isOff) watch.toldOff = clockSeconds();
+    if (isOff) return false;
+    // A growth that is cancelled is not begun anew at once.
+    const double part = isFull ? trigger.fullPct * trigger.expansionPct / 100.0 : untilFull;
+    watch.left = static_cast<std::uint64_t>(one.space.triggerMegabytes * part / 100 * bytesInMegabyte);
+    return watch.grows = isFull;
+}
+
 static void lookAt(const Candidate& one)
 {
-    const auto& [pool, files, space] = one;
     SpcPoolTrigger trigger;
     bool isOff = false;
-    if (mustGrow(pool, space, trigger, isOff)) beginGrowth(pool, trigger, space.triggerMegabytes, files);
-    if (isOff) outMsgf(SPC_STG_EXPAND_FAILED_DISABLED, pool);
+    if (mustGrow(one, trigger, isOff)) beginGrowth(one.pool, trigger, one.space.triggerMegabytes, one.files);
+    if (isOff) outMsgf(SPC_STG_EXPAND_FAILED_DISABLED, one.pool);
+}
+
+// One that takes no volumes that could be made: it is not asked for soon again.
+static void leaveAlone(const std::string& pool)
+{
+    static constexpr std::uint64_t terabyte = std::uint64_t{1} << 40;
+    const Locked lock(spcStgP.mutex);
+    spcStgP.watches[pool].left = terabyte;
 }
 
 // False: the server halts.
@@ -333,9 +344,13 @@ static int SpcStgTriggerAgent()
         if (!txn) continue; // has been reported; whoever stores next asks again
         int rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {
-            if ((!all && !due.contains(pool.name)) || !spcStgCanGrow(pool)) continue;
-            Candidate one{pool.name, pool.strategy == Strategy::disk ? nullptr : pvrFindDevClass(pool.classId)};
-            if (!ssGetPoolStatus(txn, pool, one.space)) found.push_back(std::move(one));
+            if (!all && !due.contains(pool.name)) continue;
+            const bool isDisk = pool.strategy == Strategy::disk;
+            Candidate one{pool.name, isDisk ? nullptr : pvrFindDevClass(pool.classId), pool.next != 0};
+            if (!spcStgCanGrow(pool))
+                leaveAlone(pool.name);
+            else if (!ssGetPoolStatus(txn, pool, one.space))
+                found.push_back(std::move(one));
         }
         txn.abort();
         for (const Candidate& one : found) lookAt(one);

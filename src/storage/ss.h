@@ -156,12 +156,14 @@ std::string ssPoolName(tmTxnDesc* txn, std::int32_t id); // "(12)" when there is
 // What lies there never moves on, and nothing moves there.
 bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name);
 bool ssAreActivePoolsDefined(tmTxnDesc* txn);
+bool ssIsFilePool(const StoragePool& pool); // its volumes are files, of which many can be open at once
 std::string ssClassName(tmTxnDesc* txn, std::uint32_t id);
 
 struct SpaceStatus {
     double megabytes = 0, usedPct = 0;
     double triggerUsedPct = 0, triggerMegabytes = 0; // of the volumes that can take data
     std::uint32_t scratchVolumes = 0;
+    std::uint32_t usedVolumes = 0, mostVolumes = 0; // that hold data, and that a sequential pool may have
 };
 [[nodiscard]] SsRc ssGetPoolStatus(tmTxnDesc* txn, const StoragePool& pool, SpaceStatus& status);
 

@@ -428,6 +428,12 @@ bool ssAreActivePoolsDefined(tmTxnDesc* txn)
     return poolNames.first(txn, row) == tbOk && poolTypeOf(row.id) == PoolType::activeData;
 }
 
+bool ssIsFilePool(const StoragePool& pool)
+{
+    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
+    return devClass && devClass->type == DeviceType::file;
+}
+
 std::string ssPoolName(tmTxnDesc* txn, std::int32_t id)
 {
     PoolName name{id};

@@ -34,9 +34,10 @@ SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, Sto
     return pool.maxSize && size > pool.maxSize ? ssTooLarge : ssOk;
 }
 
-static SsRc tellNoSpace(const std::string& pool, SsRc rc)
+// Who has wished for room for more than comes now asks once again.
+static SsRc tellNoSpace(const std::string& pool, SsRc rc, const SsWish& wish = {})
 {
-    if (rc == ssNoSpace && !pool.empty()) BfCheckTrigger(pool, spcNoRoom);
+    if (rc == ssNoSpace && !pool.empty() && !wish.together) BfCheckTrigger(pool, spcNoRoom);
     return rc;
 }
 
@@ -58,10 +59,10 @@ SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, 
     poolName = pool.name;
     if (joined->lastOutput && joined->lastOutput->goesOn(poolId, ssStoredSize(size)))
         output = std::move(joined->lastOutput);
-    else if (const SsRc rc = ssFinishStores(txn))
-        return rc;
-    else if (const SsRc refusal = strategy->store(txn, poolId, ssStoredSize(size), framed(wish), output))
-        return tellNoSpace(poolName, refusal);
+    else if (ssFinishStores(txn))
+        return ssWriteFailed; // not of this one: no other pool helps
+    else if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), framed(wish), output))
+        return tellNoSpace(poolName, rc, wish);
     part = joined;
     part->openStores++;
     begin(poolId, group);
@@ -106,6 +107,7 @@ SsRc SsStore::write()
     active->count(frame.length);
     writeCopies(size);
     const SsRc rc = output->write({buffer, size});
+    if (!poolName.empty()) BfCheckTrigger(poolName, size);
     buffer = output->buffer();
     return tellNoSpace(poolName, rc);
 }
@@ -153,7 +155,8 @@ void SsStore::ended()
     output.reset();
     active.reset();
     if (!part) return;
-    part->atEnd([pool = poolName, size = bytes](bool) { BfCheckTrigger(pool, size); }); // then the pool shows it
+    // Once again: disks show at once what was taken, other pools now.
+    part->atEnd([pool = poolName, size = bytes](bool) { BfCheckTrigger(pool, size); });
     part->openStores--;
 }
 
@@ -217,7 +220,7 @@ SsRc SsStore::addCopy(std::int32_t poolId, std::uint64_t size, const SsWish& wis
     if (!strategy) return ssInternal;
     std::unique_ptr<SsOutput> copy;
     if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), framed(wish), copy))
-        return tellNoSpace(pool.name, rc);
+        return tellNoSpace(pool.name, rc, wish);
     copied.push_back({poolId});
     copyOutputs.push_back({pool.name, std::move(copy)});
     return ssOk;

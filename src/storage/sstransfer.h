@@ -62,7 +62,7 @@ public:
     SsStore& operator=(const SsStore&) = delete;
 
     // A refusal leaves the transaction as it was. The size is what the client announces; 0: it does not know.
-    // ssNoSpace; ssVolInUse: not before others have ended.
+    // ssNoSpace; ssVolInUse: not before others have ended. ssWriteFailed: the transaction will not commit.
     [[nodiscard]] SsRc open(tmTxnDesc* txn, std::int32_t pool, const SsGroup& group, std::uint64_t size,
                             const SsWish& wish = {});
     // Into an output that the caller has made, and whose volumes somebody else accounts for.

@@ -226,6 +226,25 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     for (const std::size_t i : {1, 4}) expectWhole(some[i]);
 }
 
+// What is left of an aggregate then goes to the next pool.
+TEST_F(ShreddingPool, ShredsPartsOfAggregatesThoughItIsFull)
+{
+    PoolRequest request{StoragePool{"BACKUPPOOL"}};
+    request.nextPool = "FILEPOOL";
+    request.give(PoolKeyword::nextPool);
+    {
+        tmTxn txn(HERE);
+        ASSERT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    const auto some = storeTogether({3'000'000, 50'000, 4'000'000}), others = storeTogether({7'500'000});
+    destroy(some[1]);
+    shredAll();
+    EXPECT_EQ(found(), std::set({others[0]}));
+    expectWhole(some[0]);
+    expectWhole(some[2]);
+}
+
 TEST_F(ShreddingPool, KeepsNothingOfAStoreThatWasKilled)
 {
     const std::uint64_t kept = storeTogether({50'000}).front(), lost = objects.next++;

@@ -6,6 +6,7 @@
 
 #include <sys/statvfs.h>
 
+#include "bitfile/bf_private.h"
 #include "db/db.h"
 #include "device/pvrblock.h"
 #include "kernel/process.h"
@@ -116,6 +117,29 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
     run("DELETE VOLUME cart1 DISCARDDATA=YES WAIT=YES");
     run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
     EXPECT_EQ(run("QUERY CONTENT cart1").rows.size(), 2u);
+}
+
+// Nobody is asked for a medium as long as the file can be had without it, whatever pool has it.
+TEST_F(RemovableMedia, AreReadAfterDisksAndFiles)
+{
+    run("DEFINE DEVCLASS FILES DEVTYPE=FILE DIRECTORY=" + std::string(place / ""));
+    run("DEFINE STGPOOL VAULT FILES POOLTYPE=COPY MAXSCRATCH=5");
+    run("DEFINE STGPOOL ACTIVE CARTS POOLTYPE=ACTIVEDATA MAXSCRATCH=5");
+    run("UPDATE DOMAIN STANDARD ACTIVEDESTINATION=ACTIVE");
+    run("BACKUP STGPOOL BACKUPPOOL VAULT WAIT=YES");
+    run("COPY ACTIVEDATA BACKUPPOOL ACTIVE");
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    putIn("cart1");
+    run("REPLY 1");
+    EXPECT_TRUE(endsProcess());
+    run("DISMOUNT VOLUME cart1");
+    const std::uint64_t file = std::stoull(valueOf("SELECT OBJECT_ID FROM BACKUPS"));
+    std::vector<BfCandidate> found;
+    tmTxn txn(HERE);
+    ASSERT_EQ(bfFindCandidates(txn, {{0, file, file, 0, 0}}, found), bfOk);
+    std::string pools;
+    for (const BfCandidate& one : found) pools += ssPoolName(txn, one.copy.cluster.pool) + " ";
+    EXPECT_EQ(pools, "BACKUPPOOL VAULT ACTIVE ");
 }
 
 // Where the server would write, somebody else has put something; and the medium is smaller than its class says.

@@ -412,6 +412,28 @@ TEST_P(DiskAudit, CorrectsPoolsIdsAndMaps)
     EXPECT_TRUE(canReadAll());
 }
 
+// Else they would take their room for ever.
+TEST_P(DiskAudit, FindsCachedCopiesThatNobodyWouldThrowOut)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    for (const std::string& command :
+         {"DEFINE DEVCLASS FILES DEVTYPE=FILE DIRECTORY=" + std::string(server.folder / ""),
+          std::string("DEFINE STGPOOL NEXT FILES MAXSCRATCH=9"),
+          std::string("UPDATE STGPOOL BACKUPPOOL NEXTSTGPOOL=NEXT CACHE=YES"),
+          std::string("MIGRATE STGPOOL BACKUPPOOL LOWMIG=0 WAIT=YES")})
+        EXPECT_EQ(joe.run(command).rc, RC_OK) << command;
+    server.halt();
+    inDatabase([] {
+        const std::string table = "DF.CachedBitfiles";
+        const StoredTables before = readTables({table});
+        ASSERT_TRUE(before.contains(table));
+        removeRow(table, before.at(table).front());
+        EXPECT_GT(audit(false), 0);
+        EXPECT_EQ(audit(true), 0);
+        EXPECT_EQ(differenceOf(before, readTables({table})), "");
+    });
+}
+
 TEST_P(DiskAudit, LeavesWhatWaitsForItsShredding)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");

@@ -37,17 +37,21 @@ struct PoolGrowth : testing::Test {
     }
     SpcPoolTrigger trigger(const std::string& prefix) const { return {50, 20, engine.folder / prefix}; }
 
-    void store(int megabytes)
+    void write(SsStore& output, tmTxnDesc* txn, int megabytes)
     {
-        tmTxn txn(HERE);
-        SsStore output;
-        SsStored stored;
         ASSERT_EQ(output.open(txn, pool.id, {0, nextId++}, 0), ssOk);
         for (std::size_t left = static_cast<std::size_t>(megabytes) << 20; left > 0;) {
             const std::size_t count = std::min(left, output.room().size());
             ASSERT_EQ(output.take(count), ssOk);
             left -= count;
         }
+    }
+    void store(int megabytes)
+    {
+        tmTxn txn(HERE);
+        SsStore output;
+        SsStored stored;
+        write(output, txn, megabytes);
         ASSERT_EQ(output.close(stored), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -92,4 +96,28 @@ TEST_F(PoolGrowth, EndsAsItBeganWhenItsTriggerChanges)
     pointRelease(begins);
     ASSERT_TRUE(pointAwait(ended, 2)); // one after the other
     EXPECT_EQ(volumes(), "new old one ");
+}
+
+TEST_F(PoolGrowth, BeginsWhileOneTransactionFillsThePool)
+{
+    spcStgRegisterTrigger("", trigger("new"));
+    SsStore output;
+    SsStored stored;
+    tmTxn txn(HERE);
+    write(output, txn, 11);
+    EXPECT_TRUE(pointAwait(ended));
+    EXPECT_EQ(output.close(stored), ssOk);
+    EXPECT_EQ(volumes(), "new one ");
+}
+
+TEST_F(PoolGrowth, HelpsWhoeverHasFoundNoRoomInAnEmptyPool)
+{
+    spcStgRegisterTrigger("", trigger("new"));
+    {
+        SsStore output;
+        tmTxn txn(HERE);
+        EXPECT_EQ(output.open(txn, pool.id, {0, nextId++}, 21 << 20), ssNoSpace);
+    }
+    EXPECT_TRUE(pointAwait(ended));
+    EXPECT_EQ(volumes(), "new one ");
 }

@@ -9,6 +9,7 @@
 #include "movement/migration.h"
 #include "movement/poolbackup.h"
 #include "movement/reclamation.h"
+#include "movement/volumelist.h"
 #include "movement/volumemove.h"
 #include "policy/pmpools.h"
 
@@ -273,6 +274,16 @@ static AdmRc checkTarget(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume
     return RC_INVDEST;
 }
 
+// Data that stays in its disk pool goes to the other volumes there.
+static bool hasOther(tmTxnDesc* txn, const StoragePool& pool, const PoolVolume& volume)
+{
+    std::vector<VolumeCandidate> found;
+    return BfFindVolumes(txn, pool, found) && std::any_of(found.begin(), found.end(), [&](const VolumeCandidate& one) {
+               return one.volume.id != volume.id && one.status.state == VolumeState::online &&
+                      one.status.access == VolumeAccess::readWrite;
+           });
+}
+
 static AdmRc tellInUse(const admCmdDesc& cmd, const PoolVolume& volume)
 {
     const SsLease lease(volume.id, VolumeWork::move);
@@ -332,6 +343,10 @@ static AdmRc moveData(admCmdDesc& cmd)
                                                  : admConfirm(cmd, ADM_MOVEDATA_CONF_INTERPOOL, volume.name, to.name);
         if (confirmed) return confirmed;
         if (const AdmRc rc = checkState(cmd, txn, volume, request.isOffsite)) return rc;
+        if (from.id == to.id && from.strategy == Strategy::disk && !hasOther(txn, from, volume)) {
+            outTextf(cmd.out, BF_MOVEDATA_NO_SPACE, volume.name);
+            return RC_NOSTORAGE;
+        }
         request.volume = volume.name;
     }
     request.pool = to.name;

@@ -28,13 +28,7 @@ struct PoolView : StoragePool {
     SpaceStatus space{};
     double logicalPct = 100;
     PoolActivity activity{};
-    double migratablePct() const // cached copies are not
-    {
-        static constexpr double bytesInMegabyte = 1 << 20;
-        if (!isDisk()) return space.usedPct;
-        const double migratable = static_cast<double>(bfMigratableBytes(id)) / bytesInMegabyte;
-        return space.megabytes > 0 ? std::min(migratable * 100 / space.megabytes, 100.0) : 0;
-    }
+    double migratablePct() const { return bfMigratablePct(*this, space); }
     double migratedMegabytes() const { return static_cast<double>(activity.migratedBytes >> 10) / 1024; }
     PoolType type() const { return poolTypeOf(id); }
     bool isPrimary() const { return type() == PoolType::primary; }

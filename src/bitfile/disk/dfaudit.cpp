@@ -7,6 +7,10 @@ static constexpr std::uint32_t thisServer = 0;
 template <> void DiskFileAudit::correctCluster(DiskBitfile& row, const std::vector<BitfileSegment>&)
 {
     MigrationBitfile candidate{row.pool, row.server, row.node, row.group, row.id};
+    CachedBitfile cached = dfCachedRowOf(row); // without it the copy would stay for ever
+    if (row.kind == DiskCopy::cached && !tables.find(cachedBitfiles, cached) &&
+        control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX))
+        tables.insert(cachedBitfiles, cached);
     if (row.kind != DiskCopy::primary || tables.find(migrationBitfiles, candidate)) return;
     if (!control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) return;
     MigrationBitfile right = candidate;
@@ -73,6 +77,8 @@ template <> void DiskFileAudit::checkReferences()
     check(migrationBitfiles, [](const MigrationBitfile& row, const DiskBitfile& file) {
         return file.kind == DiskCopy::primary && file.node == row.node && file.group == row.group;
     });
-    check(cachedBitfiles, [](const auto&, const DiskBitfile& file) { return file.kind == DiskCopy::cached; });
+    check(cachedBitfiles, [](const CachedBitfile& row, const DiskBitfile& file) {
+        return file.kind == DiskCopy::cached && row.rank == dfCachedRowOf(file).rank;
+    });
     check(damagedDiskCopies, [](const auto&, const auto&) { return true; });
 }

@@ -163,6 +163,7 @@ private:
     BfRc find(tmTxnDesc* txn, const ShredEntry& entry, std::vector<Waiting>& found) const;
     BfRc shred(const Step& step);
     BfRc rebuild(const ShredEntry& entry);
+    BfRc rebuildIn(const ShredEntry& entry, std::int32_t pool);
     void note(const ShredEntry& entry, BfRc rc);
 
     BfSession& session;
@@ -249,7 +250,7 @@ BfRc Pass::shred(const Step& step)
 }
 
 // One that is gone, or has been rebuilt for somebody else, has nothing left to shred.
-BfRc Pass::rebuild(const ShredEntry& entry)
+BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
 {
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
@@ -260,7 +261,7 @@ BfRc Pass::rebuild(const ShredEntry& entry)
     if (found && found != bfNotFound) return found;
     if (!found && row.logicalSize < row.size) {
         BfMoved moved;
-        BfMover mover(session, txn, {entry.pool, entry.pool, BfOldCopy::goes, true});
+        BfMover mover(session, txn, {entry.pool, pool, BfOldCopy::goes, true});
         const BfRc rc = mover.copy(entry.id);
         if (rc && rc != bfNotFound) return rc;
         if (!rc)
@@ -271,6 +272,19 @@ BfRc Pass::rebuild(const ShredEntry& entry)
     const BfRc rc = bfRemove(txn, shredList, entry);
     if (rc && rc != bfNotFound) return rc;
     return txn.end() == tmOk ? bfOk : bfAborted;
+}
+
+// A pool that is full has no room for what is left. That then moves on, as it would sooner or later.
+BfRc Pass::rebuild(const ShredEntry& entry)
+{
+    const BfRc rc = rebuildIn(entry, entry.pool);
+    if (rc != bfNoSpace) return rc;
+    StoragePool pool;
+    {
+        tmTxn txn(HERE);
+        if (!txn || ssFindPool(txn, entry.pool, pool) || !pool.next) return rc;
+    }
+    return rebuildIn(entry, pool.next);
 }
 
 // One that still has something stays for the next pass.

@@ -1,10 +1,12 @@
 // How much of disk pools could move on, and copies that have moved on but stay for as long as nobody needs their room.
+#include <array>
 #include <map>
 
 #include "bitfile/bf_private.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfdelvol.h"
 #include "db/steps.h"
+#include "kernel/options.h"
 #include "platform/mutex.h"
 
 static constexpr std::uint32_t thisServer = 0;
@@ -27,6 +29,16 @@ std::uint64_t bfMigratableBytes(std::int32_t pool)
     const Locked lock(mutex);
     const auto found = migratable.find(pool);
     return found == migratable.end() ? 0 : found->second;
+}
+
+double bfMigratablePct(const StoragePool& pool, const SpaceStatus& space)
+{
+    static constexpr double bytesInMegabyte = 1 << 20;
+    const auto percent = [](double part, double whole) { return whole > 0 ? std::min(part * 100 / whole, 100.0) : 0; };
+    if (pool.strategy == Strategy::disk)
+        return percent(static_cast<double>(bfMigratableBytes(pool.id)), space.megabytes * bytesInMegabyte);
+    if (ssIsFilePool(pool) && !options.migrationThresholdByVolumes) return space.usedPct;
+    return percent(space.usedVolumes, space.mostVolumes);
 }
 
 void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by)
@@ -56,6 +68,22 @@ BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<boo
     return isTaken ? bfOk : bfNotFound;
 }
 
+BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last, const std::function<bool(const DiskBitfile&)>& take)
+{
+    using tbfield::get;
+    const std::array<tbColValue, 5> low{get(last.pool), get(thisServer), get(last.node), get(last.group), get(last.id)};
+    int rc;
+    for (const MigrationBitfile& row :
+         migrationBitfiles.scanBetween(txn, rc, {low, std::span(low).first(3), last.id != 0})) {
+        DiskBitfile bitfile{thisServer, row.id, row.pool};
+        const BfRc found = bfFetch(txn, diskBitfiles, bitfile);
+        if (found && found != bfNotFound) return found;
+        if (!found && !take(bitfile)) break;
+        last = row;
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, migrationBitfiles);
+}
+
 BfRc dfStart()
 {
     tmTxn txn(HERE);
@@ -71,7 +99,7 @@ BfRc dfStart()
 // ---- Cached copies -------------------------------------------------------------------------------------------------
 
 // Old and large ones give way first. The number is fixed: it is stored.
-static CachedBitfile cachedRowOf(const DiskBitfile& row)
+CachedBitfile dfCachedRowOf(const DiskBitfile& row)
 {
     const Date& used = row.lastRetrieve;
     const std::uint32_t day = std::uint32_t{used.year} << 16 | std::uint32_t{used.month} << 8 | used.day;
@@ -81,11 +109,11 @@ static CachedBitfile cachedRowOf(const DiskBitfile& row)
 
 BfRc dfForgetCached(tmTxnDesc* txn, const DiskBitfile& row)
 {
-    const BfRc rc = bfRemove(txn, cachedBitfiles, cachedRowOf(row));
+    const BfRc rc = bfRemove(txn, cachedBitfiles, dfCachedRowOf(row));
     return rc == bfNotFound ? bfOk : rc;
 }
 
-BfRc dfRankCached(tmTxnDesc* txn, const DiskBitfile& row) { return bfInsert(txn, cachedBitfiles, cachedRowOf(row)); }
+BfRc dfRankCached(tmTxnDesc* txn, const DiskBitfile& row) { return bfInsert(txn, cachedBitfiles, dfCachedRowOf(row)); }
 
 BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy)
 {

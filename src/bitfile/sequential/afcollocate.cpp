@@ -73,6 +73,11 @@ std::uint64_t BfClusters::of(tmTxnDesc* txn, std::uint32_t node, std::uint32_t g
     return one->second;
 }
 
+std::uint64_t BfClusters::ofNode(tmTxnDesc* txn, std::uint32_t node) const
+{
+    return numberOf(txn, how == Collocation::group ? how : Collocation::node, node, 0);
+}
+
 void bfCollocate(tmTxnDesc* txn, const StoragePool& pool, const BfCluster& in)
 {
     if (pool.strategy == Strategy::sequential) asKeepTogether(txn, pool.id, clusterOf(txn, pool.collocation, in));

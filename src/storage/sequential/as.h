@@ -65,6 +65,9 @@ bool asForgetErrors(std::uint32_t volume); // false: there were none
 // How much of a volume is still wanted: deleted files in aggregates take room, but nobody will read it again.
 [[nodiscard]] SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes);
 VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // of one that is gone: destroyed
+// What it takes to read it: it is a file, lies in a drive, comes by itself, or somebody has to bring it.
+enum class AsDistance { file, drive, library, outside };
+AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume);
 
 // Of a volume without objects. ssVolHasData: its rows say something else. With `fixes` they are right now.
 [[nodiscard]] SsRc AsAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);

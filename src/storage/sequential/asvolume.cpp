@@ -1,5 +1,8 @@
 // Sequential volumes as they are defined, deleted, changed and shown.
+#include <algorithm>
+
 #include "db/icvolhist.h"
+#include "device/mms/mms.h"
 #include "device/mms/mmsinventory.h"
 #include "device/tape/pvrtape.h"
 #include "kernel/bytes.h"
@@ -229,6 +232,21 @@ VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume)
     return ssFetch(txn, sequentialVolumes, row, ssNoVol) ? VolumeAccess::destroyed : row.access;
 }
 
+AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume)
+{
+    SequentialVolume row{volume};
+    const DevClassPointer devClass =
+        ssFetch(txn, sequentialVolumes, row, ssNoVol) ? nullptr : pvrFindDevClass(row.classId);
+    if (!devClass) return AsDistance::outside;
+    if (devClass->type == DeviceType::file) return AsDistance::file;
+    if (devClass->library.empty()) return AsDistance::library; // another server has it, say
+    const std::vector<DriveView> drives = MmsListDrives(devClass->library);
+    if (std::any_of(drives.begin(), drives.end(), [&](const DriveView& one) { return one.volume == row.name; }))
+        return AsDistance::drive;
+    LibVolume listed{devClass->library, row.name};
+    return libVolumes.fetch(txn, listed) == tbOk ? AsDistance::library : AsDistance::outside;
+}
+
 // Who uses a volume is asked first: what he has written by then stands in its row.
 SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes)
 {
@@ -340,6 +358,7 @@ struct Sums {
     std::uint64_t capacity = 0, occupancy = 0; // of all volumes
     std::uint64_t whole = 0;                   // the same, with the room that scratch volumes may still take
     std::uint64_t growth = 0;                  // of scratch volumes that can be written, when the disk has it
+    std::uint32_t used = 0, defined = 0;       // volumes with data; volumes that are no scratch volumes
 };
 } // namespace
 
@@ -349,6 +368,8 @@ static void add(Sums& sums, const SequentialVolume& row)
     sums.occupancy += row.occupancy;
     sums.capacity += row.isScratch ? row.written : capacity;
     sums.whole += capacity;
+    sums.used += row.occupancy > 0;
+    sums.defined += !row.isScratch;
     if (row.isScratch && row.status == AsStatus::filling && row.access == VolumeAccess::readWrite)
         sums.growth += capacity - row.written;
 }
@@ -395,8 +416,13 @@ static SsRc describePool(tmTxnDesc* txn, std::int32_t id, SpaceStatus& status)
         static_cast<double>(sums.capacity) + static_cast<double>(asGrowthOf(pool, devClass, sums.growth));
     const double used = percent(static_cast<double>(sums.occupancy), capacity);
     const double whole = static_cast<double>(sums.whole);
-    status = {capacity / bytesInMegabyte, used, percent(static_cast<double>(sums.occupancy), whole),
-              whole / bytesInMegabyte, asScratchCount(id)};
+    status = {capacity / bytesInMegabyte,
+              used,
+              percent(static_cast<double>(sums.occupancy), whole),
+              whole / bytesInMegabyte,
+              asScratchCount(id),
+              sums.used,
+              sums.defined + pool.maxScratch};
     return ssOk;
 }
 
