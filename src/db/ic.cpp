@@ -437,24 +437,25 @@ int icCommitBackup(tmTxn& txn, bool isSnapshot)
     return rc;
 }
 
-bool icIsRollForwardLog()
+static std::array<std::byte, 80> readRecord()
 {
     std::array<std::byte, 80> record;
     lvmReadRestartRecord(restartIc, record);
-    return LogMode(le32(&record[4])) == LogMode::rollForward;
+    return record;
 }
+
+bool icIsRollForwardLog() { return LogMode(le32(&readRecord()[4])) == LogMode::rollForward; }
+logLsn icGetLoggedBackups() { return le64(&readRecord()[32]); }
 
 IcRestoredBackup icGetRestoredBackup()
 {
-    std::array<std::byte, 80> record;
-    lvmReadRestartRecord(restartIc, record);
+    const std::array<std::byte, 80> record = readRecord();
     return {le32(&record[8]), le32(&record[12]), le32(&record[16])};
 }
 
 void icNoteRestoredBackup(const IcRestoredBackup& backup)
 {
-    std::array<std::byte, 80> record;
-    lvmReadRestartRecord(restartIc, record);
+    std::array<std::byte, 80> record = readRecord();
     putLe32(&record[8], backup.logEpoch);
     putLe32(&record[12], backup.series);
     putLe32(&record[16], backup.number);

@@ -7,6 +7,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "db/tm.h"
 #include "kernel/date.h"
@@ -51,6 +52,17 @@ void icKeepLog(IcBackupType type, logLsn tail); // records from there on; until 
 void icLetLogGo();
 class tmTxn;
 [[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // as TmRc; whose header page names the log's tail
+
+// The newest series of backups, as the recovery log lists it, so that a restore to the latest state needs no other
+// list.
+struct IcLoggedBackup {
+    std::string deviceClass{};
+    std::vector<std::string> volumes{};
+};
+// Where the new list stands; 0: it would be too long.
+logLsn icLogBackups(dbTxnDesc& txn, const std::vector<IcLoggedBackup>& backups);
+[[nodiscard]] bool icReadLoggedBackups(logLsn list, std::vector<IcLoggedBackup>& backups);
+logLsn icGetLoggedBackups(); // the list, as the volumes say it, before the database is open; 0: there is none
 
 // The header page. Writers log their change in the transaction; those that can be taken back say so.
 struct IcHeader {

@@ -79,6 +79,15 @@ IcBackup::~IcBackup()
     dbEndMaintenance(); // last: the end of the database waits for this
 }
 
+// Without the list of the backups before it there is none: it would mislead a restore.
+logLsn IcBackup::addToLog(const IcLoggedBackup& backup)
+{
+    std::vector<IcLoggedBackup> series;
+    if (itsId.number > 0 && !icReadLoggedBackups(header.volHistLsn, series)) return 0;
+    series.push_back(backup);
+    return icLogBackups(*participant, series);
+}
+
 IcRc IcBackup::commit(const std::string& deviceClass, const std::vector<std::string>& volumes,
                       const std::string& location)
 try {
@@ -86,7 +95,10 @@ try {
     const bool isSnapshot = type == IcBackupType::snapshot;
     std::vector<IcField> fields{IcField::copyIdUndo, IcField::fullRequiredUndo, IcField::backupDate};
     if (isSnapshot) fields = {IcField::snapshotSeriesUndo};
-    if (!isSnapshot && icGetLogMode() == LogMode::rollForward) fields.push_back(IcField::dumpTailLsnUndo);
+    if (!isSnapshot && icGetLogMode() == LogMode::rollForward) {
+        fields.insert(fields.end(), {IcField::dumpTailLsnUndo, IcField::volHistLsnUndo});
+        header.volHistLsn = addToLog({deviceClass, volumes});
+    }
     header.fullRequired = false;
     header.backupDate = itsId.date;
     header.dumpTailLsn = endLsn;

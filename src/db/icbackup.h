@@ -60,6 +60,7 @@ private:
     [[nodiscard]] IcRc copyRedo(IcRecordWriter& writer, IcPace& pace);
     [[nodiscard]] IcRc copyUndo(IcRecordWriter& writer);
     [[nodiscard]] IcRc write(IcRecordWriter& writer);
+    logLsn addToLog(const IcLoggedBackup& backup);
 
     const IcBackupType type;
     IcProgress& progress;

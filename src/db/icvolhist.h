@@ -27,7 +27,7 @@ enum class VolHistType : std::uint16_t { // fixed: stored
 
 struct VolHistRow {
     // The key.
-    std::uint32_t time = 0; // seconds since 1970
+    std::uint64_t time = 0; // seconds since 1970; of 32 bits those from 2038 on would stand before all others
     VolHistType type = VolHistType::dbDump;
     std::uint32_t series = 0, number = 0; // of a database backup; of a backup set the halves of its object's number
     std::uint32_t stream = 0;             // from 1

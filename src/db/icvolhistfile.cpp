@@ -121,7 +121,7 @@ static bool readNumber(std::string_view& line, std::uint32_t& number)
     return strIsNumeric(word);
 }
 
-static bool readDate(std::string_view& line, std::uint32_t& time)
+static bool readDate(std::string_view& line, std::uint64_t& time)
 {
     std::string text(strNextWord(line));
     text.append(" ").append(strNextWord(line));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "device/bydevice.h"
+#include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
@@ -26,6 +27,11 @@ template <typename Loaded> bool pvrFits(const DevClass& devClass, const std::str
 }
 
 enum class PvrHolds { nothing, ownData, othersData, encryptedData, unknown }; // behind its label
+// Whether it can be used as a new one. Without its tables the server does not know who still needs what it has written.
+inline bool pvrIsFree(PvrHolds holds)
+{
+    return holds == PvrHolds::nothing || (holds == PvrHolds::ownData && MmsKnowsVolumes());
+}
 // Whether it can be written from its beginning; else after a message.
 inline bool pvrMayOverwrite(PvrHolds holds, const PvrRequest& request, const char* typeName)
 {

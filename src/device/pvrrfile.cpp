@@ -84,8 +84,7 @@ static void removeVolume(const DevClass& devClass, const std::string& name, bool
 static bool isForScratch(const std::string& device)
 {
     std::string label;
-    const PvrHolds holds = readLabel(device, label) ? PvrHolds::unknown : whatIsIn(pathOf(device, label));
-    return holds == PvrHolds::nothing || holds == PvrHolds::ownData;
+    return !readLabel(device, label) && pvrIsFree(whatIsIn(pathOf(device, label)));
 }
 
 static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }

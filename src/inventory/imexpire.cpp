@@ -10,6 +10,7 @@
 #include "admin/events/actsummary.h" // the summary is kept with the activity log
 #include "command/admdate.h"
 #include "command/admnode.h"
+#include "db/buf.h"
 #include "db/db.h"
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"
@@ -45,7 +46,7 @@ namespace
 {
 struct Counts {
     std::uint64_t examined = 0, backups = 0, archives = 0;
-    std::uint32_t errors = 0, dbBackups = 0;
+    std::uint32_t errors = 0, dbBackups = 0, plans = 0;
 };
 
 struct ExpirationStatus : procStatus {
@@ -53,7 +54,7 @@ struct ExpirationStatus : procStatus {
     std::string text() override
     {
         const std::string text = outGetMsgText(IMEXP_STATUS, outFmtNumber64(examined), backups.load(), archives.load(),
-                                               dbBackups.load(), 0u, errors.load());
+                                               dbBackups.load(), plans.load(), errors.load());
         return isOver ? text + " " + outGetMsgText(IMEXP_END_IN_PROGRESS) : text;
     }
     void add(const Counts& counts)
@@ -63,10 +64,11 @@ struct ExpirationStatus : procStatus {
         archives += counts.archives;
         errors += counts.errors;
         dbBackups += counts.dbBackups;
-        items += counts.backups + counts.archives + counts.dbBackups;
+        plans += counts.plans;
+        items += counts.backups + counts.archives + counts.dbBackups + counts.plans;
     }
     std::atomic<std::uint64_t> examined{0}, backups{0}, archives{0};
-    std::atomic<std::uint32_t> errors{0}, dbBackups{0};
+    std::atomic<std::uint32_t> errors{0}, dbBackups{0}, plans{0};
     std::atomic<bool> isOver{false}; // its time
 };
 
@@ -636,7 +638,8 @@ static void tellEnd(const ExpirationStatus& status, ImRc rc)
 {
     const auto message = rc ? IMEXP_TERMINATED : status.isCancelled() ? IMEXP_CANCELED : IMEXP_COMPLETED;
     outTextLogf(procListener(), message, pkGetThreadContext().process, outFmtNumber64(status.examined),
-                status.backups.load(), status.archives.load(), status.dbBackups.load(), 0u, status.errors.load());
+                status.backups.load(), status.archives.load(), status.dbBackups.load(), status.plans.load(),
+                status.errors.load());
 }
 
 static void summarize(const ImExpiration& wanted, const ExpirationStatus& status, Date started, bool hasFailed)
@@ -663,13 +666,16 @@ static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
         return false;
     }
     imPurgeExpiredRestores();
+    if (options.selfTuneBufPoolSize) bufResetStats(); // the pool goes by what this run needs
     ImRc rc = ExpirationRun(wanted, status).run();
     ImHistoryCounts history;
     const ImRc ofHistory = ExpireVolumeHistory(status, out, history);
-    status.add({.examined = history.examined, .errors = history.errors, .dbBackups = history.deleted});
+    status.add(
+        {.examined = history.examined, .errors = history.errors, .dbBackups = history.backups, .plans = history.plans});
     if (!rc) rc = ofHistory;
     if (status.isOver) outTextLogf(out, IMEXP_DURATION_EXPIRED, *wanted.minutes);
     tellEnd(status, rc);
+    if (!rc && !status.isCancelled()) bufAdjustBufPoolSize();
     const bool isDone = !rc && !status.isCancelled() && !status.errors;
     summarize(wanted, status, started, !isDone);
     return isDone;

@@ -15,7 +15,7 @@
 #include "storage/sequential/assdstream.h" // gives the volumes back
 
 // What goes or stays together. Snapshots have numbers of their own, and each plan is for itself.
-static std::pair<VolHistType, std::uint32_t> seriesOf(const VolHistRow& entry)
+static std::pair<VolHistType, std::uint64_t> seriesOf(const VolHistRow& entry)
 {
     if (icIsRecoveryPlan(entry.type)) return {entry.type, entry.time};
     return {entry.type == VolHistType::dbSnapshot ? entry.type : VolHistType::backupFull, entry.series};
@@ -27,7 +27,7 @@ static int findOld(tmTxnDesc* txn, const DrmSettings& settings, std::vector<VolH
     IcNewestBackups newest;
     if (const int rc = newest.read(txn)) return rc;
     const Date now = LocalDate();
-    std::set<std::pair<VolHistType, std::uint32_t>> kept;
+    std::set<std::pair<VolHistType, std::uint64_t>> kept;
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
         const bool isPlan = icIsRecoveryPlan(entry.type);
@@ -64,17 +64,18 @@ ImRc ExpireVolumeHistory(const procStatus& status, outStreamDesc* out, ImHistory
     std::vector<VolHistRow> old;
     if (const int rc = findOld(txn, settings, old, counts.examined))
         return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
-    std::uint32_t deleted = 0;
+    std::uint32_t backups = 0, plans = 0;
     for (const VolHistRow& entry : old) {
         if (status.isCancelled()) return imOk;
         if (!isOnServer(entry, out, counts.errors)) continue;
         if (const int rc = volumeHistory.remove(txn, entry)) return imTableRc(HERE, rc, DIAG_TB_DELETE, volumeHistory);
         if (asGiveUpSdVolume(txn, entry.deviceClass, entry.volume)) return imNoMemory;
-        deleted++;
+        icIsRecoveryPlan(entry.type) ? plans++ : backups++;
     }
-    if (!deleted) return imOk;
+    if (backups + plans == 0) return imOk;
     icNoteHistoryChange(txn);
     if (const ImRc rc = imCommit(HERE, txn)) return rc;
-    counts.deleted = deleted;
+    counts.backups = backups;
+    counts.plans = plans;
     return imOk;
 }

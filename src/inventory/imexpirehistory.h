@@ -9,7 +9,7 @@ class outStreamDesc;
 class procStatus;
 
 struct ImHistoryCounts {
-    std::uint32_t examined = 0, deleted = 0, errors = 0; // volumes
+    std::uint32_t examined = 0, backups = 0, plans = 0, errors = 0; // volumes
 };
 // Deletes nothing when the process is cancelled, or after a failure, which has been told.
 [[nodiscard]] ImRc ExpireVolumeHistory(const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts);

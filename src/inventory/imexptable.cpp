@@ -353,6 +353,13 @@ bool ExpirationRepair::tell(Fault fault, const ExpiringObject& entry)
     }
 }
 
+static ImRc noteRetention(tmTxnDesc* txn, ArchiveObject archive, const Date& since)
+{
+    archive.retention = since;
+    return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::retention), DIAG_TB_UPDATE,
+                     archiveObjects);
+}
+
 ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ExpiringObject& entry)
 {
     if (fault != Fault::none) {
@@ -360,10 +367,7 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ExpiringObject& entry)
         const ImRc rc = removeEntry(txn, entry);
         return rc || fault != Fault::active ? rc : insertEntry(txn, imExpiringEntry(*object.backup));
     }
-    ArchiveObject archive = *object.archive;
-    archive.retention = entry.since;
-    return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::retention), DIAG_TB_UPDATE,
-                     archiveObjects);
+    return noteRetention(txn, *object.archive, entry.since);
 }
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
@@ -391,11 +395,15 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const BackupObject& row)
     return isCorrected ? insertEntry(txn, *neededBy(row)) : imOk;
 }
 
+// Whoever deletes the archive finds its entry by the date.
 ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ArchiveObject& row)
 {
     const bool isCorrected = control.found(IM_AUDIT_EXPIRING_ARCHIVE, IM_AUDIT_EXPIRING_ARCHIVE_FIX,
                                            static_cast<unsigned>(row.id >> 32), static_cast<unsigned>(row.id));
-    return isCorrected ? insertEntry(txn, *neededBy(row)) : imOk;
+    if (!isCorrected) return imOk;
+    const ExpiringObject entry = *neededBy(row);
+    const ImRc rc = insertEntry(txn, entry);
+    return rc ? rc : noteRetention(txn, row, entry.since);
 }
 
 // ---- All rows ------------------------------------------------------------------------------------------------------

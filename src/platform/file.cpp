@@ -96,6 +96,13 @@ void File::setDirect(bool isDirect)
     (void)fcntl(handle, F_SETFL, isDirect ? flags | O_DIRECT : flags & ~O_DIRECT);
 }
 
+// Some file systems take the flag, and then refuse all work with it.
+static bool stopDirect(int handle)
+{
+    const int flags = fcntl(handle, F_GETFL);
+    return flags >= 0 && flags & O_DIRECT && fcntl(handle, F_SETFL, flags & ~O_DIRECT) == 0;
+}
+
 int File::close() { return resultOf(::close(std::exchange(handle, -1))); }
 
 static constexpr off_t atPosition = -1; // as the system's calls take it
@@ -121,7 +128,7 @@ static int transfer(TransferCall call, int handle, off_t offset, std::span<iovec
     for (dropFront(buffers, 0); !buffers.empty();) {
         const int count = static_cast<int>(std::min<std::size_t>(buffers.size(), IOV_MAX));
         const ssize_t moved = call(handle, buffers.data(), count, offset, 0);
-        if (moved < 0 && errno == EINTR) continue;
+        if (moved < 0 && (errno == EINTR || (errno == EINVAL && stopDirect(handle)))) continue;
         if (moved <= 0) return moved < 0 ? errno : 0;
         done += static_cast<std::size_t>(moved);
         if (offset != atPosition) offset += moved;
@@ -217,7 +224,7 @@ int File::allocate(std::uint64_t bytes)
     if (bytes > present && folderFreeBytes(folderOf(itsPath), free) == 0 && free < bytes - present) return ENOSPC;
     int error;
     do error = fileCalls().allocate(handle, 0, static_cast<off_t>(bytes));
-    while (error == EINTR);
+    while (error == EINTR || (error == EINVAL && stopDirect(handle)));
     return error;
 }
 
@@ -316,15 +323,31 @@ static int writeInto(const std::string& path, std::string_view content)
     return error ? error : closed;
 }
 
+static constexpr std::string_view unfinished = ".new";
+
 int fileReplace(const std::string& path, std::string_view content, unsigned mode)
 {
     const std::string target = fileResolve(path);
     if (isSpecial(target)) return writeInto(target, content);
-    const std::string other = target + "." + std::to_string(threadNumber()) + ".new"; // nobody else writes to this one
+    std::string other = target + "." + std::to_string(threadNumber()); // nobody else writes to this one
+    other += unfinished;
     int error = writeInstead(other, target, content, mode);
     if (!error) error = fileRename(other, target);
     if (error) (void)fileRemove(other);
     return error;
+}
+
+void fileRemoveUnfinished(const std::string& path)
+{
+    const std::string target = fileResolve(path), start = target.substr(target.rfind('/') + 1) + ".";
+    std::vector<std::string> names;
+    (void)folderList(folderOf(target), names);
+    for (const std::string& name : names) {
+        if (!name.starts_with(start) || !name.ends_with(unfinished)) continue;
+        const std::size_t digits = name.find_first_not_of("0123456789", start.size());
+        if (digits > start.size() && digits + unfinished.size() == name.size())
+            (void)fileRemove(folderOf(target) + "/" + name);
+    }
 }
 
 int fileRemove(const std::string& path) { return resultOf(fileCalls().remove(path.c_str())); }

@@ -73,6 +73,8 @@ private:
 [[nodiscard]] int fileReadStart(const std::string& path, std::string& start);
 // Whole or not at all, also after a power failure. The file keeps its permissions; the mode counts for a new one.
 [[nodiscard]] int fileReplace(const std::string& path, std::string_view content, unsigned mode = 0);
+// What that has left beside the file when its process was killed. Nobody may be replacing the file now.
+void fileRemoveUnfinished(const std::string& path);
 [[nodiscard]] int fileRemove(const std::string& path);
 [[nodiscard]] int fileRename(const std::string& from, const std::string& to); // the new name lasts when this returns 0
 std::string folderOf(const std::string& path);                                // the part before the last "/"

@@ -7,6 +7,7 @@
 #include "output/outmsg.h"
 #include "schedule/csevents.h"
 #include "schedule/csplan.h"
+#include "schedule/cssession.h"
 #include "schedule/cssettings.h"
 
 AdmAnswer csNextActionName(std::string& name)
@@ -35,15 +36,23 @@ Schedule csMakeAction(const std::string& domain)
 
 // ---- Results -------------------------------------------------------------------------------------------------------
 
-// None: it has none yet. A schedule that somebody has deleted will never have one.
-static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::uint32_t node)
+// None: it has none yet. A schedule that somebody has deleted will never have one, and neither will a client who has
+// begun and left, and does not come back for long.
+static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::uint32_t node, Date& leftSince)
 {
+    static constexpr int patienceSeconds = 900;
     tmTxn txn(HERE);
     ScheduleEvent event{node, awaited.domain, awaited.schedule, awaited.start};
     Association association{awaited.domain, awaited.schedule, node};
     if (!txn) return {};
     const int rc = scheduleEvents.fetch(txn, event);
     if (rc == tbOk && (event.hasEnded() || event.status == EventStatus::missed)) return event.result;
+    if (rc || smIsSchedOpRunning(event))
+        leftSince = {};
+    else if (leftSince.isNone())
+        leftSince = LocalDate();
+    else if (AddSeconds(leftSince, patienceSeconds) < LocalDate())
+        return csMissed;
     if (associations.fetch(txn, association) == tbNotFound) return csMissed;
     return {};
 }
@@ -65,7 +74,8 @@ int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, outStreamDe
     for (const AwaitedEvent& awaited : events)
         for (const std::uint32_t node : awaited.nodes) {
             std::optional<std::int32_t> result;
-            while (!(result = resultOf(awaited, node)))
+            Date leftSince{};
+            while (!(result = resultOf(awaited, node, leftSince)))
                 if (pkDelayThread(oftenMs)) return highest;
             tell(out, awaited, node, *result);
             highest = std::max(highest, *result);

@@ -9,6 +9,7 @@
 #include "messages/device.h"
 #include "messages/output.h"
 #include "messages/schedule.h"
+#include "schedule/csmanager.h"
 #include "schedule/csplan.h"
 #include "schedule/cssession.h"
 #include "schedule/cssettings.h"
@@ -142,6 +143,7 @@ bool CsEventWalk::fits(const std::string& domain, const std::string& schedule, s
 static EventStatus statusOf(const ShownEvent& event, Date now, Date deletedBefore)
 {
     if (event.hasRow) {
+        if (csIsInterrupted(event)) return EventStatus::severed;
         const bool isLate = event.node != csServerNode && event.isOpen() && now > event.deadline;
         return isLate && !smIsSchedOpRunning(event) ? EventStatus::inProgress : event.status;
     }

@@ -25,6 +25,7 @@
 #include "schedule/csplan.h"
 #include "schedule/csprompter.h"
 #include "schedule/cssettings.h"
+#include "schedule/cswindow.h"
 #include "session/smruncommand.h"
 
 static pkMutex mutex("csManager");
@@ -40,10 +41,15 @@ bool csIsManagerActive()
     return isActive && !halts;
 }
 
-bool csIsCommandRunning(const std::string& schedule)
+static bool isCommandRunning(const std::string& schedule)
 {
     const Locked locked(mutex);
     return running.contains(schedule);
+}
+
+bool csIsInterrupted(const ScheduleEvent& event)
+{
+    return event.node == csServerNode && event.isOpen() && !isCommandRunning(event.schedule);
 }
 
 static void lookAgain()
@@ -89,17 +95,50 @@ bool csBeginThread(const char* name, std::function<void()> work)
     return pkCreateThread(name, [place, work = std::move(work)] { return work(), 0; }) == 0;
 }
 
-// ---- Commands of the server ----------------------------------------------------------------------------------------
+// ---- A full database -----------------------------------------------------------------------------------------------
 
-static void tellFailure(const PendingEntry& entry, int rc)
+// While it is full every step fails. So nothing is tried for a minute after that, and people are told once.
+static constexpr std::uint32_t retrySeconds = 60;
+static bool isFull GUARDED_BY(mutex);
+static std::uint64_t nextTryNs GUARDED_BY(mutex);
+
+static std::uint64_t retryNs() { return clockMonotonicNs() + retrySeconds * std::uint64_t{1'000'000'000}; }
+
+static bool waitsForRoom()
 {
-    if (rc == tbNoLogSpace)
-        outMsgf(CS_NO_LOG_SPACE);
-    else if (rc == tbNoDbSpace)
-        outMsgf(CS_NO_DB_SPACE);
-    else if (rc)
-        outDiagf(HERE, "Schedule %s cannot be planned, result %d.", entry.schedule.c_str(), rc);
+    const Locked locked(mutex);
+    return isFull && clockMonotonicNs() < nextTryNs;
 }
+
+static void noteFull(Message<Int> message)
+{
+    {
+        const Locked locked(mutex);
+        nextTryNs = retryNs();
+        if (std::exchange(isFull, true)) return;
+    }
+    outMsgf(message, static_cast<int>(retrySeconds));
+}
+
+static void noteResult(const PendingEntry& entry, int rc)
+{
+    if (rc == tbNoLogSpace) return noteFull(CS_NO_LOG_RETRY);
+    if (rc == tbNoDbSpace) return noteFull(CS_NO_DB_RETRY);
+    if (rc) outDiagf(HERE, "Schedule %s cannot be planned, result %d.", entry.schedule.c_str(), rc);
+    const Locked locked(mutex);
+    isFull = isFull && clockMonotonicNs() < nextTryNs; // else others fail beside it, and each says so
+}
+
+static bool awaitRetry() // false: the server halts
+{
+    const Locked locked(mutex);
+    const std::uint64_t endNs = retryNs();
+    while (!halts && changes.waitUntil(mutex, endNs)) {
+    }
+    return !halts;
+}
+
+// ---- Commands of the server ----------------------------------------------------------------------------------------
 
 static int readSchedule(tmTxnDesc* txn, const PendingEntry& entry, Schedule& schedule)
 {
@@ -116,20 +155,30 @@ static int rollForward(tmTxnDesc* txn, const PendingEntry& entry)
     return rc ? rc : csAddPendingEntry(txn, schedule, entry.node, entry.start);
 }
 
+static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
+{
+    ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start, LocalDate()};
+    event.deadline = entry.deadline;
+    int rc = scheduleEvents.insert(txn, event);
+    if (rc != tbExists || (rc = scheduleEvents.fetch(txn, event))) return rc;
+    hasRun = event.status != EventStatus::started; // the clock has gone back since
+    if (hasRun) return rollForward(txn, entry);
+    event.status = EventStatus::restarted; // a kill has interrupted it, once
+    event.begun = LocalDate();
+    return scheduleEvents.update(txn, event, &ScheduleEvent::status, &ScheduleEvent::begun);
+}
+
 // Notes that the command begins, so that no window can start two. False: it shall not, or somebody has changed the
 // schedule meanwhile.
 static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
 {
     tmTxn txn(HERE);
     PendingEntry still = entry;
-    if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node)) return false;
+    bool hasRun = false;
+    if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
     if (pendingEntries.fetch(txn, still) || readSchedule(txn, entry, schedule)) return false;
-    ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start, LocalDate()};
-    event.deadline = entry.deadline;
-    int rc = scheduleEvents.insert(txn, event);
-    const bool hasRun = rc == tbExists; // the clock has gone back since
-    if (hasRun) rc = rollForward(txn, entry);
-    tellFailure(entry, rc);
+    const int rc = noteBegin(txn, entry, hasRun);
+    noteResult(entry, rc);
     return rc == tbOk && txn.end() == tmOk && !hasRun;
 }
 
@@ -150,27 +199,30 @@ static int endCommand(const PendingEntry& entry, int result)
     return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
 }
 
-static void CsRunCmdThread(const PendingEntry& entry)
+static void CsRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
 {
     const RunningCommand runs(entry.schedule);
-    Schedule schedule;
-    if (!beginCommand(entry, schedule)) return;
     int result = RC_INVADMIN;
     if (admAuthSystem(schedule.changedBy) == admNoAdmin)
         outMsgf(ADM_ADMIN_NOT_REGISTERED, schedule.changedBy);
     else
         result = SmRunSchedCommand({schedule.name, schedule.changedBy, schedule.objects});
-    tellFailure(entry, endCommand(entry, result));
+    int rc;
+    do noteResult(entry, rc = endCommand(entry, result));
+    while (rc && awaitRetry()); // else it would count as interrupted
 }
 
 static bool startCommand(const PendingEntry& entry)
 {
+    Schedule schedule;
     {
         const Locked locked(mutex);
         if (halts || admIsHalting() || !running.insert(entry.schedule).second) return true;
     }
-    if (csBeginThread("CsRunCmdThread", [entry] { CsRunCmdThread(entry); })) return true;
-    outDiagf(HERE, "Scheduled command thread not started.~");
+    if (beginCommand(entry, schedule)) {
+        if (csBeginThread("CsRunCmdThread", [entry, schedule] { CsRunCmdThread(entry, schedule); })) return true;
+        outDiagf(HERE, "Scheduled command thread not started.~");
+    }
     const Locked locked(mutex);
     running.erase(entry.schedule);
     return false;
@@ -237,7 +289,7 @@ static Date nextStep(const PendingEntry& entry)
 // False: somebody else works with it, or it cannot be done now.
 static bool treat(PendingEntry entry, Date now)
 {
-    if (entry.node == csServerNode && csIsCommandRunning(entry.schedule)) return true; // its end goes on with the plan
+    if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // its end goes on with the plan
     if (entry.node == csServerNode && !entry.unreported && now < entry.deadline) return startCommand(entry);
     tmTxn txn(HERE);
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
@@ -249,7 +301,7 @@ static bool treat(PendingEntry entry, Date now)
         rc = noteMissed(txn, entry, isMissed);
         if (!rc) rc = rollForward(txn, entry);
     }
-    tellFailure(entry, rc);
+    noteResult(entry, rc);
     if (rc || txn.end() != tmOk) return false;
     if (isMissed) tellMissed(entry);
     return true;
@@ -273,8 +325,10 @@ static Date lookAtPlan()
                 due.push_back(entry);
         if (rc) outDiagf(HERE, "The plan of the schedules cannot be read, result %d.", rc);
     }
-    for (const PendingEntry& entry : due)
+    for (const PendingEntry& entry : due) {
+        if (waitsForRoom()) return AddSeconds(now, soonSeconds);
         if (!treat(entry, now)) next = AddSeconds(now, soonSeconds);
+    }
     return next;
 }
 
@@ -285,14 +339,16 @@ CsPace::~CsPace()
     if (restMs) pkDelayThread(static_cast<std::uint32_t>(std::min(restMs, longestMs)));
 }
 
-// The clock can be set meanwhile, so no rest is long.
+// The clock can be set meanwhile, so no rest is long, and none goes on when it is earlier than before.
 bool csWaitUntil(Date next, std::uint64_t& lastChange)
 {
     static constexpr std::int64_t longestSeconds = 30;
     const Locked locked(mutex);
+    Date last = LocalDate();
     while (!halts && changeCount == lastChange) {
         const Date now = LocalDate();
-        if (now >= next) break;
+        if (now >= next || now < last) break;
+        last = now;
         const std::int64_t seconds =
             next.isForever() ? longestSeconds : std::min(SecondsBetween(next, now), longestSeconds);
         (void)changes.waitFor(mutex, static_cast<std::uint32_t>(seconds * 1000));
@@ -333,23 +389,51 @@ static void deleteOldEvents(Date& lastTry)
 
 // ---- The thread ----------------------------------------------------------------------------------------------------
 
-// The server's clock may have been wrong, or the windows may be long over.
-static void CsGeneratePendingTable()
+// The server's clock may have been wrong, or the windows may be long over. Or the clocks of the place have been set
+// back to that moment: what runs several times a day does so in both of the hours that look alike.
+static void CsGeneratePendingTable(Date repeatedSince = foreverDate)
 {
     std::vector<Schedule> all;
     {
         tmTxn txn(HERE);
         int rc = tbOk;
         if (!txn) return;
-        for (const Schedule& schedule : schedules.scan(txn, rc)) all.push_back(schedule);
+        for (const Schedule& schedule : schedules.scan(txn, rc))
+            if (repeatedSince.isForever() || csRunsSeveralTimesADay(schedule)) all.push_back(schedule);
     }
     for (Schedule& schedule : all) {
         tmTxn txn(HERE);
         if (!txn || csLockSchedule(txn, schedule.domain, schedule.name) || schedules.fetch(txn, schedule)) continue;
-        const int rc = csPlanAnew(txn, schedule);
+        const int rc = csPlanAnew(txn, schedule, repeatedSince);
         if (rc || txn.end() != tmOk)
             outDiagf(HERE, "Schedule %s cannot be planned, result %d.", schedule.name.c_str(), rc);
     }
+}
+
+namespace
+{
+class PlaceClock // the clocks of the place, which autumn sets back
+{
+public:
+    Date repeatedSince(); // the last look; forever: they have gone on since
+private:
+    static std::int64_t aheadOfGmt()
+    {
+        static constexpr Date epoch{70, 1, 1};
+        const std::int64_t now = clockSeconds();
+        return SecondsBetween(TimeToDate(now), epoch) - now;
+    }
+    Date last = LocalDate();
+    std::int64_t aheadSeconds = aheadOfGmt();
+};
+} // namespace
+
+Date PlaceClock::repeatedSince()
+{
+    const Date before = std::exchange(last, LocalDate());
+    const std::int64_t gained = aheadOfGmt() - aheadSeconds;
+    aheadSeconds += gained;
+    return gained < 0 ? AddSeconds(before, gained) : foreverDate;
 }
 
 static void CsScheduleManagerThread()
@@ -360,8 +444,10 @@ static void CsScheduleManagerThread()
     Date lastDeletion{};
     std::uint64_t lastChange = 0;
     Date next;
+    PlaceClock clock;
     do {
         const CsPace pace;
+        if (const Date since = clock.repeatedSince(); !since.isForever()) CsGeneratePendingTable(since);
         deleteOldEvents(lastDeletion);
         next = lookAtPlan();
     } while (csWaitUntil(next, lastChange));

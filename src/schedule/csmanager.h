@@ -8,5 +8,5 @@ int csStartManager(); // start step; 0, or not after a message
 void csHalt();        // waits for the commands that still run; whoever could keep them has been cancelled
 bool csIsManagerActive();
 
-// Whether this window's command runs now.
-bool csIsCommandRunning(const std::string& schedule);
+// Whether it is of a command of the server that has begun and does not run: a kill has ended it.
+bool csIsInterrupted(const ScheduleEvent& event);

@@ -2,6 +2,7 @@
 #include "schedule/csplan.h"
 
 #include "schedule/cs_private.h"
+#include "schedule/csmanager.h"
 #include "schedule/cswindow.h"
 
 AdmAnswer csLock(tmTxnDesc* txn, CsLock lock, std::string_view name, LockMode mode, bool waits)
@@ -25,8 +26,12 @@ AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::str
 
 // ---- The plan ------------------------------------------------------------------------------------------------------
 
-// A client whose session broke can begin again. Nobody does that for a command of the server.
-static bool isUsed(const ScheduleEvent& event) { return event.hasEnded() || event.node == csServerNode; }
+// What broke off can begin again. A command of the server does so once, since it may be the one that ends the server.
+static bool isUsed(const ScheduleEvent& event)
+{
+    if (event.node != csServerNode) return event.hasEnded();
+    return !csIsInterrupted(event) || event.status != EventStatus::started;
+}
 
 // The window before, if its work has begun and nobody knows how it ended.
 static int findUnreported(tmTxnDesc* txn, const ScheduleEvent& before, std::optional<Date>& unreported)
@@ -67,9 +72,22 @@ int csRemovePendingEntry(tmTxnDesc* txn, const std::string& domain, const std::s
     return rc;
 }
 
-static int planAnew(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node)
+static int forgetEvents(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date since)
 {
-    const int rc = csRemovePendingEntry(txn, schedule.domain, schedule.name, node);
+    std::vector<ScheduleEvent> ended;
+    int rc = tbOk;
+    if (since.isForever()) return rc;
+    for (const ScheduleEvent& event : scheduleEvents.scan(txn, rc, node, schedule.domain, schedule.name))
+        if (event.start >= since && !event.isOpen()) ended.push_back(event);
+    for (const ScheduleEvent& event : ended)
+        if (!rc) rc = scheduleEvents.remove(txn, event);
+    return rc;
+}
+
+static int planAnew(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date repeatedSince = foreverDate)
+{
+    int rc = csRemovePendingEntry(txn, schedule.domain, schedule.name, node);
+    if (!rc) rc = forgetEvents(txn, schedule, node, repeatedSince);
     return rc ? rc : csAddPendingEntry(txn, schedule, node);
 }
 
@@ -80,12 +98,12 @@ static int readNodes(tmTxnDesc* txn, const Schedule& schedule, std::vector<std::
     return rc;
 }
 
-int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule)
+int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule, Date repeatedSince)
 {
     std::vector<std::uint32_t> nodes;
     int rc = readNodes(txn, schedule, nodes);
     for (const std::uint32_t node : nodes)
-        if (!rc) rc = planAnew(txn, schedule, node);
+        if (!rc) rc = planAnew(txn, schedule, node, repeatedSince);
     return rc;
 }
 

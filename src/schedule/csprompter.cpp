@@ -53,7 +53,7 @@ static void call(const PromptAddress& to, const std::string& name)
         if (isNews) outMsgf(CS_PROMPT_PING_FAILED, name, "TCP/IP", to.address, to.port);
         return;
     }
-    (void)smCallClient(connection, [&name](SESSDESC& sess) {
+    (void)smCallClient(connection, to.node, [&name](SESSDESC& sess) {
         VerbBuilder ping(VB_CSSchedPing);
         ping.set(vb::CSSchedPing::node, name);
         outMsgf(CS_PROMPT_PING_NODE, name, static_cast<int>(sess.sessNum));
@@ -208,7 +208,7 @@ static int openClientSession(NodeSession& node, const Verb&)
     const auto run = [to] {
         const Connection connection = tcpOpen(to.address, to.port);
         if (!connection) return -1;
-        return smCallClient(connection, [](SESSDESC& further) {
+        return smCallClient(connection, to.node, [](SESSDESC& further) {
             VerbBuilder greeting(VB_NewClientSession);
             return SmSendVerb(further, greeting) == 0 && SmFlushVerb(further) == 0;
         });

@@ -44,7 +44,8 @@ bool smIsSchedOpRunning(const ScheduleEvent& event)
 {
     for (const Session& sess : smSessions()) {
         const Locked locked(sess->mutex);
-        if (sess->nodeId == event.node && sess->schedule == event.schedule && sess->scheduleDate == event.start)
+        if (!smHasEnded(*sess) && sess->nodeId == event.node && sess->schedule == event.schedule &&
+            sess->scheduleDate == event.start)
             return true;
     }
     return false;
@@ -165,11 +166,12 @@ int csReportResults(const ScheduleResult& result)
     return tbOk;
 }
 
-// The client can still tell its result in another session, or begin again.
+// The client can still tell its result in another session, or begin again. Others may work for the same run.
 static void csRecordEventResult(SESSDESC& sess)
 {
     if (isStorageAgent() || !smHasEnded(sess) || sess.schedule.empty()) return;
     ScheduleEvent event{sess.nodeId, pmDomainNameForNode(sess.nodeId), sess.schedule, sess.scheduleDate};
+    if (smIsSchedOpRunning(event)) return;
     tmTxn txn(HERE);
     if (!txn || csLockWindow(txn, event.domain, event.schedule, event.node)) return;
     if (scheduleEvents.fetch(txn, event) || !event.isOpen()) return;

@@ -10,6 +10,7 @@
 #include "schedule/csprompter.h"
 #include "schedule/cssession.h"
 #include "schedule/cssettings.h"
+#include "session/smaffinity.h"
 
 // ---- What is planned -----------------------------------------------------------------------------------------------
 
@@ -91,9 +92,12 @@ static bool startOperation(NodeSession& node, const Verb& verb)
     if (now < token)
         return outMsgf(CS_EVENT_TOKEN_FUTURE_START, name, schedule, DateTimeStr(token), DateTimeStr(now)), false;
     if (csStartScheduledOp(node.sess, schedule, token)) return false;
-    const Locked locked(node.sess.mutex);
-    node.sess.schedule = node.sess.summarySchedule = schedule;
-    node.sess.scheduleDate = token;
+    {
+        const Locked locked(node.sess.mutex);
+        node.sess.schedule = node.sess.summarySchedule = schedule;
+        node.sess.scheduleDate = token;
+    }
+    smShareSchedule(node.sess);
     return true;
 }
 

@@ -34,6 +34,12 @@ static std::int64_t minutesOf(std::uint32_t count, TimeUnit unit)
     return lengths[static_cast<std::size_t>(unit)] * count;
 }
 
+bool csRunsSeveralTimesADay(const Schedule& schedule)
+{
+    const std::int64_t periodSeconds = secondsOf(schedule.periodUnits) * schedule.period;
+    return periodSeconds && periodSeconds < daySeconds;
+}
+
 bool csFitsPeriod(const Schedule& schedule)
 {
     using enum TimeUnit;
@@ -53,10 +59,21 @@ static bool isOn(Date date, std::uint32_t wanted)
 
 // ---- Windows -------------------------------------------------------------------------------------------------------
 
-// Not later than when the next window can begin; at once, if a minute between them would leave nothing of the window.
-static ScheduleWindow windowUntil(const Schedule& schedule, Date start, Date following)
+// In spring the clocks of the place pass an hour over. What should be then is as much later.
+static Date onClocks(Date date)
 {
-    ScheduleWindow window{start, csAddTime(start, schedule.duration, schedule.durationUnits)};
+    if (date.isForever()) return date;
+    const Date shown = TimeToDate(DateToTime(date));
+    return shown < date ? AddSeconds(date, SecondsBetween(date, shown)) : shown;
+}
+
+// Not later than when the next window can begin; at once, if a minute between them would leave nothing of the window.
+// None: the clocks pass it over, and the next one comes as soon.
+static ScheduleWindow windowUntil(const Schedule& schedule, Date planned, Date following)
+{
+    const Date start = onClocks(planned);
+    ScheduleWindow window{start, onClocks(csAddTime(start, schedule.duration, schedule.durationUnits))};
+    if (start >= following) return {};
     if (window.deadline <= following) return window;
     window.deadline = SecondsBetween(following, start) > 60 ? AddSeconds(following, -60) : following;
     return window;
@@ -85,7 +102,8 @@ static Date aligned(Date date, std::uint32_t dayOfWeek)
 // same time, so that those which close before now need not be looked at; but the day's last one can be longer.
 static std::uint32_t passedOnDay(Date base, Date deadline, Date now, std::int64_t stepSeconds)
 {
-    if (!stepSeconds || stepSeconds >= daySeconds) return 0;
+    static constexpr std::int64_t hourSeconds = 3600; // longer ones are few
+    if (!stepSeconds || stepSeconds >= hourSeconds) return 0;
     const std::int64_t leftOfDay = daySeconds - (base.hour * 3600 + base.minute * 60 + base.second);
     const std::int64_t passed = SecondsBetween(now, deadline) / stepSeconds, left = leftOfDay / stepSeconds - 1;
     return static_cast<std::uint32_t>(std::max<std::int64_t>(std::min(passed, left), 0));

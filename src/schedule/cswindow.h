@@ -7,6 +7,7 @@
 Date csAddTime(Date date, std::uint32_t count, TimeUnit unit);
 std::uint32_t csDayOfWeek(Date date); // 0: Sunday
 
+bool csRunsSeveralTimesADay(const Schedule& schedule);
 bool csFitsPeriod(const Schedule& schedule); // of the classic style: a window must be over before the next one
 
 struct ScheduleWindow {

@@ -364,14 +364,7 @@ AdminSession::~AdminSession()
 
 void AdminSession::serve()
 {
-    for (;;) {
-        if (cmd.session->txn)
-            smSetSessInTxn(sess); // it keeps locks, so its next command must come soon
-        else
-            smClearSessInTxn(sess);
-        const Verb verb = SmRecvVerb(sess);
-        if (!verb || !answer(verb)) return;
-    }
+    for (Verb verb = SmRecvVerb(sess); verb && answer(verb);) verb = SmRecvVerb(sess);
 }
 
 void smStartAdminSessions()

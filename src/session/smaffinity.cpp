@@ -122,6 +122,15 @@ static void shareSchedule(SESSDESC& sess, AffinityCluster& cluster)
     if (!cluster.scheduleDate.isNone()) sess.scheduleDate = cluster.scheduleDate;
 }
 
+void smShareSchedule(const SESSDESC& sess)
+{
+    const Locked locked(table.mutex);
+    AffinityCluster* const cluster = table.findOwn(sess);
+    if (!cluster) return;
+    cluster->schedule = sess.schedule;
+    cluster->scheduleDate = sess.scheduleDate;
+}
+
 TermReason SmAddSessionToAffinityCluster(SESSDESC& sess)
 {
     constexpr std::size_t mostMembers = 100;

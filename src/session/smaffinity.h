@@ -20,6 +20,8 @@ int SmNewAffinityId(SESSDESC& sess); // 0, or 22: all ids are taken; then the se
 // With the id that the session has. Anything but none is the reason for which it must be ended.
 [[nodiscard]] TermReason SmAddSessionToAffinityCluster(SESSDESC& sess);
 
+void smShareSchedule(const SESSDESC& sess); // that it carries out now, with those that join later
+
 // Near its end a session adds what it did. Then one of them, the master, waits until it is the last one, takes what all
 // did, and writes the summary or gives it back for a later session; all others just leave. When it is cancelled it
 // takes what there is by then.

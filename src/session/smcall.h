@@ -5,6 +5,6 @@
 
 #include "session/session.h"
 
-// Runs the session to its end. The first verb is this server's: `greet` sends it, or answers false.
+// Runs the session with a node to its end. The first verb is this server's: `greet` sends it, or answers false.
 using SessionGreeting = std::function<bool(SESSDESC& sess)>;
-int smCallClient(const Connection& connection, const SessionGreeting& greet);
+int smCallClient(const Connection& connection, std::uint32_t node, const SessionGreeting& greet);

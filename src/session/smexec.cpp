@@ -328,15 +328,16 @@ static void runSafely(SESSDESC& sess, const SessionGreeting& greet)
     smEndMessage(sess);
 }
 
-int smExecuteSession(const Connection& connection) { return smCallClient(connection, {}); }
+int smExecuteSession(const Connection& connection) { return smCallClient(connection, 0, {}); }
 
-int smCallClient(const Connection& connection, const SessionGreeting& greet)
+int smCallClient(const Connection& connection, std::uint32_t node, const SessionGreeting& greet)
 {
     constexpr std::size_t longestSignOn = 442; // with the largest platform, name, owner and language
     const Session sess = smBeginSession(connection);
     if (!sess) return 3;
     sess->longestVerb = longestSignOn;
-    sess->isServerInitiated = static_cast<bool>(greet);
+    sess->isServerInitiated = node != 0;
+    sess->nodeId = node; // until the peer says who it is
     smMeetStranger(sess->peer.address);
     {
         const Locked locked(sess->mutex);

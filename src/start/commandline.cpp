@@ -15,12 +15,6 @@
 #include "output/outmsg.h"
 #include "output/stream.h"
 
-int runPending(StartRequest& request)
-{
-    outMsgf(START_MODE_PENDING, request.words[0]);
-    return 1;
-}
-
 static constexpr StartMode startModes[] = {
     {"", 0, "", "starts it with its console", runWithConsole},
     {"SERVICE", 3, "", "starts it without a console, for a service manager", runAsService},
@@ -47,7 +41,8 @@ static constexpr StartMode startModes[] = {
      runLoadDb},
     {"AUDITDB", 5, " ALL|ADMIN|STORAGE|INVENTORY FIX=YES|NO DETAIL=YES|NO",
      "checks its database, and with FIX=YES puts it right", runAuditDb},
-    {"DISPLAY", 4, " command", "runs one command without starting it", runPending},
+    {"DISPLAY", 4, " DBBACKUPVOLUMES DEVCLASS=class VOLUMENAMES=volume,...",
+     "reads volumes, and shows which backups of its database they hold", runDisplay},
     {"RUNFILE", 4, " file", "starts it for the commands of a file, and stops it again", runCommandFile},
     {"DIAGNOSE", 4, " 0 DBPAGE=page LOGPAGE=page | 1 | 2 LSN=lsn | 3 COUNT=pages",
      "shows what its volumes hold when it does not start: 0 how they are used, or a page; 1 the checkpoints of its "

@@ -12,9 +12,7 @@
 #include "db/dldump.h"
 #include "db/dlload.h"
 #include "db/tb.h"
-#include "device/mms/mmsmounted.h"
 #include "kernel/crc.h"
-#include "kernel/optionfile.h"
 #include "kernel/paths.h"
 #include "kernel/psio.h"
 #include "messages/admin.h"
@@ -29,7 +27,6 @@
 #include "platform/file.h"
 #include "platform/point.h"
 #include "start/engine.h"
-#include "start/instance.h"
 #include "start/startmode.h"
 #include "start/volumeinput.h"
 
@@ -63,12 +60,8 @@ static int run(const StartRequest& request, Wanted& wanted, bool isOutput, int (
         outMsgf(ADM_PARAMETER_MISSING, cmd.name, "DEVCLASS");
         return 2;
     }
-    if (!takeInstance(request)) return 1;
-    const bool isKnown = optReadFile(optFileName()) == 0 && (wanted.isFile() || findDevClass(wanted.deviceClass));
-    const int rc = isKnown ? work(wanted) : 1;
-    MmsHaltMounted();
-    leaveInstance();
-    return rc;
+    return workInInstance(request,
+                          [&] { return wanted.isFile() || findDevClass(wanted.deviceClass) ? work(wanted) : 1; });
 }
 
 // ---- DUMPDB and UNLOADDB -------------------------------------------------------------------------------------------

@@ -8,6 +8,7 @@
 #include "db/buf.h"
 #include "db/db.h"
 #include "db/tm.h"
+#include "device/mms/mmsmounted.h"
 #include "kernel/fmtvol.h"
 #include "kernel/optionchange.h"
 #include "kernel/optionfile.h"
@@ -132,12 +133,18 @@ static int workInEngine(const std::function<int()>& work)
     return rc;
 }
 
-int workInDatabase(const StartRequest& request, const std::function<int()>& work)
+int workInInstance(const StartRequest& request, const std::function<int()>& work)
 {
     if (!takeInstance(request)) return 1;
-    const int rc = optReadFile(optFileName()) ? 1 : workInEngine(work);
+    const int rc = optReadFile(optFileName()) ? 1 : work();
+    MmsHaltMounted();
     leaveInstance();
     return rc;
+}
+
+int workInDatabase(const StartRequest& request, const std::function<int()>& work)
+{
+    return workInInstance(request, [&work] { return workInEngine(work); });
 }
 
 int lookAtVolumes(const StartRequest& request, const std::function<int()>& work)

@@ -29,8 +29,10 @@ void haltVolumes();
 // failure is halted again.
 [[nodiscard]] int startEngine();
 void haltEngine();
-// For start modes that work with the database while no server does: 1 when it cannot be used, else what the work
-// answers.
+// For start modes that work while no server does: with the options, and with volumes, which are put away afterwards. 1:
+// that cannot be, else what the work answers.
+int workInInstance(const StartRequest& request, const std::function<int()>& work);
+// The same with the database.
 int workInDatabase(const StartRequest& request, const std::function<int()>& work);
 // For start modes that only look at the volumes, however damaged these are: nothing is written to them.
 [[nodiscard]] int lookAtVolumes(const StartRequest& request, const std::function<int()>& work);

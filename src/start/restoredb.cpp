@@ -13,9 +13,7 @@
 #include "db/db.h"
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
-#include "device/mms/mmsmounted.h"
 #include "kernel/fmtvol.h"
-#include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/workline.h"
@@ -32,7 +30,6 @@
 #include "platform/file.h"
 #include "platform/point.h"
 #include "start/engine.h"
-#include "start/instance.h"
 #include "start/startmode.h"
 #include "start/volumeinput.h"
 
@@ -78,7 +75,7 @@ static void noteNumbers(const VolHistRow& entry, IcHeader& newest)
 // Each volume of a backup, and each backup of the series, follows the one before.
 static bool add(const VolHistRow& entry, std::vector<Backup>& backups)
 {
-    IcBackupId id{entry.time, entry.series, entry.number};
+    IcBackupId id{static_cast<std::uint32_t>(entry.time), entry.series, entry.number};
     for (const IcBackupType type : {IcBackupType::incremental, IcBackupType::snapshot})
         if (entry.type == icVolHistTypeOf(type)) id.type = type;
     if (backups.empty() || !(backups.back().id == id)) {
@@ -87,6 +84,16 @@ static bool add(const VolHistRow& entry, std::vector<Backup>& backups)
     }
     backups.back().volumes.push_back(entry.volume);
     return entry.sequence == backups.back().volumes.size();
+}
+
+// Backups whose volumes nobody has named have numbers, too.
+static void noteOthers(IcHeader& newest)
+{
+    const std::vector<std::string> files = options.volumeHistoryFiles.get();
+    const auto isThere = [](const std::string& file) { return fileExists(psInInstance(file)); };
+    std::vector<VolHistRow> entries;
+    if (std::any_of(files.begin(), files.end(), isThere) && icReadHistoryFiles(entries))
+        for (const VolHistRow& entry : entries) noteNumbers(entry, newest);
 }
 
 static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted, Plan& plan)
@@ -116,14 +123,15 @@ static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted,
 }
 
 // Each volume tells what it is, as an entry of the history would.
-static bool readVolumes(Wanted& wanted, std::vector<VolHistRow>& entries)
+static bool readVolumes(const std::string& deviceClass, const std::vector<std::string>& names,
+                        std::vector<VolHistRow>& entries)
 {
-    if (!findDevClass(wanted.deviceClass)) return false;
-    const DevClassPointer devClass = pvrFindDevClass(wanted.deviceClass);
+    if (!findDevClass(deviceClass)) return false;
+    const DevClassPointer devClass = pvrFindDevClass(deviceClass);
     const PvrTypeRow* const type = pvrTypeOf(*devClass);
-    for (const std::string& name : wanted.volumes) {
+    for (const std::string& name : names) {
         VolHistRow entry;
-        entry.deviceClass = wanted.deviceClass;
+        entry.deviceClass = deviceClass;
         entry.volume = type->fullName(*devClass, name);
         std::vector<std::byte> header;
         IcBackupId id;
@@ -136,7 +144,6 @@ static bool readVolumes(Wanted& wanted, std::vector<VolHistRow>& entries)
         entry.type = icVolHistTypeOf(id.type);
         entry.series = id.series;
         entry.number = id.number;
-        wanted.isSnapshot = id.type == IcBackupType::snapshot;
         entries.push_back(entry);
     }
     std::sort(entries.begin(), entries.end(), [](const VolHistRow& a, const VolHistRow& b) {
@@ -452,14 +459,35 @@ static void tellEnd(const Wanted& wanted, const Date& state)
         outMsgf(IC_RESTORE_DATE_MISMATCH, FmtDateStr(state), FmtTimeStr(state));
 }
 
+// Without the files the log tells which backups it goes on from. Nothing is overwritten by looking there.
+static bool readLog(std::vector<VolHistRow>& entries)
+{
+    std::vector<IcLoggedBackup> backups;
+    entries.clear();
+    const bool isOpen = !startVolumesToRestore(true) && isLogForLatest() && !startLog({});
+    const bool isListed = isOpen && icReadLoggedBackups(icGetLoggedBackups(), backups);
+    haltEngine();
+    return isListed && std::all_of(backups.begin(), backups.end(), [&entries](const IcLoggedBackup& backup) {
+               return readVolumes(backup.deviceClass, backup.volumes, entries);
+           });
+}
+
+static bool findBackups(Wanted& wanted, std::vector<VolHistRow>& entries)
+{
+    if (wanted.volumes.empty()) return icReadHistoryFiles(entries) || (wanted.isLatest && readLog(entries));
+    const bool areRead = readVolumes(wanted.deviceClass, wanted.volumes, entries);
+    if (areRead) wanted.isSnapshot = entries.back().type == VolHistType::dbSnapshot;
+    return areRead;
+}
+
 static int restore(Wanted& wanted)
 {
     std::vector<VolHistRow> entries;
     Plan plan;
     IcContent content;
     logLsn endLsn = 0;
-    if (!(wanted.volumes.empty() ? icReadHistoryFiles(entries) : readVolumes(wanted, entries))) return 1;
-    if (!choose(entries, wanted, plan)) return 1;
+    if (!findBackups(wanted, entries) || !choose(entries, wanted, plan)) return 1;
+    if (!wanted.volumes.empty()) noteOthers(plan.newest);
     tell(plan);
     if (wanted.isPreview) return 0;
     const Date state = TimeToDate(plan.backups.back().id.date);
@@ -540,9 +568,19 @@ int runRestoreDb(StartRequest& request)
 {
     Wanted wanted;
     if (readOperands(request, wanted)) return 2;
-    if (!takeInstance(request)) return 1;
-    const int rc = optReadFile(optFileName()) ? 1 : restore(wanted);
-    MmsHaltMounted();
-    leaveInstance();
-    return rc;
+    return workInInstance(request, [&wanted] { return restore(wanted); });
+}
+
+// ---- DISPLAY DBBACKUPVOLUMES ---------------------------------------------------------------------------------------
+
+int runDisplay(StartRequest& request)
+{
+    admCmdDesc cmd;
+    cmd.name = "DISPLAY DBBACKUPVOLUMES";
+    if (readModeCommand(request, cmd)) return 2;
+    if (cmd.tokens.size() < 2 || !admFits(cmd.tokens[1].text, "DBBACKUPVOLUMES", 3)) {
+        outMsgf(START_BAD_OPERAND, "DISPLAY", cmd.tokens.size() < 2 ? "" : cmd.tokens[1].text);
+        return 2;
+    }
+    return workInInstance(request, [&cmd] { return admDisplayBackupVolumes(cmd, findDevClass) ? 1 : 0; });
 }

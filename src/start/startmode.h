@@ -15,7 +15,6 @@ struct StartMode {
 int runWithConsole(StartRequest& request);
 int runAsService(StartRequest& request);
 int runCommandFile(StartRequest& request);
-int runPending(StartRequest& request); // of a mode whose component is still to come
 
 // Takes the flags and the words from the command line, the program's name first; false after a message when it makes no
 // sense.

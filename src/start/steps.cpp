@@ -27,6 +27,7 @@
 #include "kernel/admavail.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
+#include "kernel/paths.h"
 #include "kernel/process.h"
 #include "kernel/product.h"
 #include "kernel/strings.h"
@@ -45,6 +46,7 @@
 #include "output/outmsg.h"
 #include "output/output.h"
 #include "output/trace.h"
+#include "platform/file.h"
 #include "platform/thread.h"
 #include "policy/pmdomain.h"
 #include "schedule/csmanager.h"
@@ -68,6 +70,9 @@ static int startInstance(const StartRequest& request) { return takeInstance(requ
 static int startOptions(const StartRequest&)
 {
     if (const int rc = optReadFile(optFileName())) return rc;
+    for (const auto* lists :
+         {&options.volumeHistoryFiles, &options.deviceConfigFiles}) // which are written all the time
+        for (const std::string& file : lists->get()) fileRemoveUnfinished(psInInstance(file));
     const std::string language = options.language.get();
     if (strUpper(language) != "AMENG") outMsgf(OPT_NO_LANGUAGE, language);
     if (options.messageStackTrace) outMsgStackTraceEnable(SERVER_INTERNAL_ERROR.number);

@@ -81,6 +81,21 @@ TEST_F(LibraryManager, GivesEachClientOnlyItsOwn)
     EXPECT_TRUE(untilTrue([this] { return manager.owners().empty(); }));
 }
 
+TEST_F(LibraryManager, GivesVolumesToTheNewNameOfAClient)
+{
+    {
+        ServerSession branch = as("BRANCH");
+        const LibShareToken token = acquire(*branch);
+        EXPECT_EQ(open(*branch, token), "VOL000");
+        EXPECT_EQ(close(*branch, "VOL000", true, token), libShareOk);
+        EXPECT_EQ(smReleaseMountPoint(*branch, tapes, token), libShareOk);
+    }
+    EXPECT_EQ(manager.run("update libvolume robot vol000 status=private owner=other").rc, RC_OK);
+    EXPECT_EQ(manager.owners(), "VOL000=OTHER ");
+    ServerSession other = as("OTHER");
+    EXPECT_EQ(open(*other, acquire(*other), "VOL000"), "VOL000");
+}
+
 // An idle volume stays where it is for its client, and makes room for others.
 TEST_F(LibraryManager, FetchesIdleVolumesForOthers)
 {

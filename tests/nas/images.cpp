@@ -216,6 +216,7 @@ TEST_F(NodeImages, ShowTheirFilesToClients)
     run("BACKUP NODE nas1 /vol1 TOC=YES WAIT=YES");
     std::vector<std::byte> images;
     for (const auto& row : run("SELECT OBJECT_ID FROM BACKUPS WHERE NODE_NAME='NAS1' AND HL_NAME='/NAS/'").rows) {
+        EXPECT_NE(run("SHOW INVOBJECT " + row.at(0)).text.find("server-initiated"), std::string::npos);
         images.resize(images.size() + 8);
         putBe64(&images[images.size() - 8], std::stoull(row.at(0)));
     }

@@ -39,6 +39,11 @@ TEST_F(Files, areReplacedWholeWithTheirPermissions)
     struct stat status;
     ASSERT_EQ(stat(path.c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0600u);
+    for (const char* const left : {"file.123.new", "file.new", "file.x.new", "files.123.new"})
+        ASSERT_EQ(fileReplace(folder / left, ""), 0);
+    fileRemoveUnfinished(path);
+    for (const char* const others : {"file.new", "file.x.new", "files.123.new"})
+        EXPECT_EQ(fileRemove(folder / others), 0) << others;
     EXPECT_EQ(fileReplace("/dev/null", "text"), 0);
     EXPECT_EQ(fileErrorText(fileReplace("/dev/full", "text")), fileErrorText(ENOSPC)) << "the device, not a new file";
     std::vector<std::string> names;

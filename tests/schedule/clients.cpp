@@ -149,6 +149,14 @@ TEST_F(ClientSchedules, ClientsAreCalledWhenAWindowOpens)
     EXPECT_EQ(further.receive().code(), VB_NewClientSession);
     EXPECT_EQ(further.signOn({.kind = SessionKind::scheduledNode, .name = "ANN"}), signOnAccepted);
     EXPECT_EQ(further.prove("secret"), AuthVerdict::accepted);
+
+    command("register node safe secretword sessioninit=serveronly hladdress=127.0.0.1 lladdress=1");
+    ann.send(VB_OpenClientSession);
+    ASSERT_EQ(port.accept(caller), 0);
+    TestClient other(std::make_shared<TcpConnection>(std::move(caller), "Tcp/Ip", std::nullopt));
+    EXPECT_EQ(other.receive().code(), VB_NewClientSession);
+    EXPECT_EQ(other.signOn({.name = "SAFE"}), signOnAccepted);
+    EXPECT_NE(other.prove("secretword"), AuthVerdict::accepted);
 }
 
 TEST_F(ClientSchedules, AnActionIsAScheduleOfItsOwn)

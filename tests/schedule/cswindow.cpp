@@ -145,3 +145,30 @@ TEST(ScheduleWindows, DoNotDependOnTheWayToThem)
         EXPECT_FALSE(window.isNone());
     }
 }
+
+// On 25 March 2029 nothing is between 02:00 and 03:00.
+TEST(ScheduleWindows, GoWithTheClocksInSpring)
+{
+    const Date start = at(2029, 3, 1, 2, 10), night = at(2029, 3, 25, 1, 59);
+    const struct {
+        const char* what;
+        Schedule schedule;
+        Date start, deadline;
+    } cases[] = {
+        {"a day's window comes an hour later", with(every(1, TimeUnit::days, start), csAnyDay, 15, TimeUnit::minutes),
+         at(2029, 3, 25, 3, 10), at(2029, 3, 25, 3, 25)},
+        {"so does one of each second hour", with(every(2, TimeUnit::hours, start), csAnyDay, 5, TimeUnit::minutes),
+         at(2029, 3, 25, 3, 10), at(2029, 3, 25, 3, 15)},
+        {"an hourly one is the next one", with(every(1, TimeUnit::hours, start), csAnyDay, 5, TimeUnit::minutes),
+         at(2029, 3, 25, 3, 10), at(2029, 3, 25, 3, 15)},
+        {"as is one of each quarter", with(every(15, TimeUnit::minutes, start), csAnyDay, 3, TimeUnit::minutes),
+         at(2029, 3, 25, 3, 10), at(2029, 3, 25, 3, 13)},
+    };
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    for (const auto& one : cases) {
+        const ScheduleWindow window = CsComputeNextExecution(one.schedule, night);
+        EXPECT_EQ(window.start, one.start) << one.what;
+        EXPECT_EQ(window.deadline, one.deadline) << one.what;
+    }
+    unsetenv("TZ");
+}

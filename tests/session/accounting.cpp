@@ -107,6 +107,12 @@ TEST(Affinity, OnlySessionsOfTheSameNodeBelongTogether)
     EXPECT_EQ(SmAddSessionToAffinityCluster(friendly), TermReason::none);
     EXPECT_EQ(friendly.schedule, "NIGHTLY");
     EXPECT_EQ(friendly.scheduleDate, first.scheduleDate);
+    first.schedule = "WEEKLY"; // it begins with another one
+    smShareSchedule(first);
+    Member late(4, first.affinityId);
+    EXPECT_EQ(SmAddSessionToAffinityCluster(late), TermReason::none);
+    EXPECT_EQ(late.summarySchedule, "WEEKLY");
+    EXPECT_EQ(SmValidateAffinityCluster(late), 0);
     SmDeleteAffinityCluster(first); // the other one is still there
     EXPECT_EQ(SmValidateAffinityCluster(friendly), 0);
     EXPECT_EQ(SmValidateAffinityCluster(friendly), -1);

@@ -12,10 +12,12 @@
 #include "kernel/bytes.h"
 #include "kernel/optionchange.h"
 #include "kernel/paths.h"
+#include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/pointcontrol.h"
 #include "session/methods/comminit.h"
 #include "session/methods/ssl.h"
+#include "session/smmonitor.h"
 #include "session/smstranger.h"
 #include "support/testfolder.h"
 
@@ -329,6 +331,17 @@ TEST_F(TcpPorts, whatCannotBeOpenedIsToldOnceAndTheRestWorks)
     // Another port helps without a restart.
     EXPECT_EQ(optSetValue("TCPPORT", std::to_string(freePort())), OptChange::done);
     EXPECT_TRUE(isTaken(platformOptions.tcpPort));
+}
+
+TEST_F(TcpPorts, oneThatIsTakenIsOpenedWhenItIsFree)
+{
+    const std::int64_t wanted = port->number;
+    platformOptions.tcpPort = wanted;
+    psCommInit();
+    port.reset();
+    EXPECT_FALSE(isTaken(wanted));
+    smMonitorPass(clockMonotonicNs());
+    EXPECT_TRUE(isTaken(wanted));
 }
 
 TEST_F(TcpPorts, aNewPortIsTakenBeforeTheOldOneIsLeft)

@@ -159,7 +159,10 @@ TEST_F(RestoreDb, OneBackupAfterTheOtherInRunsOfTheirOwn)
     backUpWith("ANN", "FULL");
     backUpWith("BOB", "INCREMENTAL");
     backUpWith("CAROL", "INCREMENTAL");
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
     server.halt();
+    EXPECT_EQ(start(runDisplay, {"DISPLAY", "DBBACKUPVOLUMES", "DEVCLASS=FILES", backups[1]}), 0) << told;
+    EXPECT_TRUE(says("BACKUPINCR")) << told;
 
     EXPECT_EQ(restore({"DEVCLASS=FILES", backups[0]}), 0) << told;
     EXPECT_TRUE(says("KVQ4633I")) << told;
@@ -170,6 +173,7 @@ TEST_F(RestoreDb, OneBackupAfterTheOtherInRunsOfTheirOwn)
     EXPECT_EQ(restore({"DEVCLASS=FILES", backups[2], "COMMIT=YES"}), 0) << told;
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL"));
+    EXPECT_EQ(icReadHeader().series, 2u) << "each number is given once";
 }
 
 TEST_F(RestoreDb, GivesASmallDatabaseTheVolumeThatItLacks)
@@ -246,10 +250,12 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     EXPECT_EQ(restore(), 0) << told;
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB"));
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
     addNode("CAROL");
     backUp("INCREMENTAL", IC_INCR_BACKUP_COMPLETE);
     server.halt();
-    EXPECT_EQ(restore(), 0) << told;
+    lose({"db", "history"});
+    EXPECT_EQ(restore(), 0) << told; // the log names the backups
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL"));
 

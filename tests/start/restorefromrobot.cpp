@@ -61,18 +61,26 @@ TEST_F(RestoreFromRobot, GetsNoDumpOverAnotherOne)
 {
     const TestLibrary library;
     library.add("slot0", "VOL001L5");
+    library.add("slot1", "VOL002L5");
+    library.add("slot2", "VOL003L5");
     run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
     run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
     run("DEFINE DRIVE ROBOT D1");
     run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(0));
     run("DEFINE DEVCLASS TAPES LIBRARY=ROBOT DEVTYPE=LTO");
-    run("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=PRIVATE");
+    run("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH");
     EXPECT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
+    run("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=PRIVATE");
     server.halt();
     const std::vector<std::string> words{"DUMPDB", "DEVCLASS=TAPES", "VOLUMENAMES=VOL001L5", "SCRATCH=NO"};
     EXPECT_EQ(start(runDumpDb, words), 0) << told;
     EXPECT_NE(start(runDumpDb, words), 0) << told;
     EXPECT_TRUE(says("VOL001L5 holds data")) << told;
+    for (const char* const scratch : {"VOL002L5", "VOL003L5"}) {
+        EXPECT_EQ(start(runDumpDb, {"DUMPDB", "DEVCLASS=TAPES"}), 0) << told;
+        EXPECT_TRUE(says(scratch)) << told;
+    }
+    EXPECT_NE(start(runDumpDb, {"DUMPDB", "DEVCLASS=TAPES"}), 0) << told;
 }
 
 TEST_F(RestoreFromRobot, FindsItsTapeAndPutsItBack)

@@ -10,12 +10,14 @@
 #include "inventory/imlongname.h"
 #include "inventory/imzpx.h"
 #include "kernel/strings.h"
+#include "messages/device.h"
 #include "platform/file.h"
 #include "platform/socket.h"
 #include "session/verbs/verbs.h"
 #include "start/volumeinput.h"
 #include "support/objects.h"
 #include "support/server.h"
+#include "support/virtuallibrary.h"
 
 namespace
 {
@@ -292,6 +294,23 @@ protected:
     const std::string volumes = server.folder / "volumes";
 };
 } // namespace
+
+TEST_F(Extraction, PutsItsTapeAway)
+{
+    const TestLibrary library;
+    library.add("slot0", "VOL001L5", "megabytes 200");
+    server.start();
+    command("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
+    command("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
+    command("DEFINE DRIVE ROBOT D1");
+    command("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(0));
+    command("DEFINE DEVCLASS TAPES LIBRARY=ROBOT DEVTYPE=LTO");
+    command("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH");
+    EXPECT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
+    server.halt();
+    EXPECT_EQ(run("EXTRACTDB DEVCLASS=TAPES MANIFEST=" + (server.folder / "manifest")), 0) << output;
+    EXPECT_EQ(library.barcodeIn("slot0"), "VOL001L5");
+}
 
 TEST_F(Extraction, GoesToVolumesThatAManifestNames)
 {

@@ -43,7 +43,8 @@ protected:
         alpha.addSystemAdmin("ADMIN", "admin");
         admin = std::make_unique<AdminClient>(alpha.connect(), asAdmin("ADMIN"), "admin");
         run("set servername alpha");
-        run("define server far nodename=alpha password=alphas hladdress=127.0.0.1 delgraceperiod=0 lladdress=" +
+        run("define server far nodename=alpha password=alphas hladdress=127.0.0.1 delgraceperiod=0 "
+            "validateprotocol=all lladdress=" +
             std::to_string(far.port));
         run("define devclass remote devtype=server servername=far maxcapacity=30m mountlimit=2 retryinterval=1");
         run("define stgpool farpool remote maxscratch=9");
@@ -161,6 +162,7 @@ TEST_F(ServerVolumes, AreDeletedThereToo)
     const std::string volume = select("volume_name from volumes where devclass_name='REMOTE'");
     EXPECT_EQ(volume.substr(0, 8), "FAR.BFS.");
     EXPECT_EQ(countThere(), "1");
+    EXPECT_EQ(joe->run("rename filespace alpha KORB.SERVER /other").rc, RC_INVALIDUSE);
     {
         tmTxn txn(HERE);
         EXPECT_EQ(bfDestroy(txn, 1, false), bfOk);

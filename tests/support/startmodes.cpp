@@ -29,6 +29,7 @@ bool StartModes::has(const char* node) { return admGetNodeId(node).has_value(); 
 int StartModes::start(int (*mode)(StartRequest&), const std::vector<std::string>& words, const char* end, unsigned pass)
 {
     const std::string output = server.folder / "output";
+    std::fflush(stdout);
     const pid_t child = fork();
     if (child == 0) {
         File file;
@@ -40,9 +41,10 @@ int StartModes::start(int (*mode)(StartRequest&), const std::vector<std::string>
         request.key = "server1";
         request.console = false;
         request.words = words;
-        if (!freopen(output.c_str(), "w", stderr)) _exit(98);
+        for (FILE* const stream : {stdout, stderr})
+            if (!freopen(output.c_str(), "a", stream)) _exit(98);
         const int rc = mode(request);
-        std::fflush(stderr);
+        std::fflush(nullptr);
         _exit(rc);
     }
     int status = 0;

@@ -14,6 +14,7 @@
 #include "log/log.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "messages/device.h"
 #include "messages/log.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
@@ -73,6 +74,8 @@ static bool readTrigger(BackupTrigger& trigger)
     return txn && backupTriggers.fetch(txn, trigger) == tbOk;
 }
 
+static bool isOn() { return icGetLogMode() == LogMode::rollForward; }
+
 static std::atomic<std::int64_t> notBefore;
 static constexpr std::int64_t pauseSeconds = 60;
 
@@ -93,7 +96,7 @@ static void endBackup()
 
 static void check()
 {
-    if (icGetLogMode() == LogMode::normal || icIsBackupExpected() || clockSeconds() < notBefore) return;
+    if (!isOn() || icIsBackupExpected() || clockSeconds() < notBefore) return;
     BackupTrigger trigger;
     if (!readTrigger(trigger) || !isDue(trigger)) return;
     const bool isFull = icIsFullRequired() || icGetIncrementalCount() >= trigger.incrementals;
@@ -119,6 +122,12 @@ bool admIsTriggerClass(tmTxnDesc* txn, const std::string& deviceClass)
     if (admLock(txn, AdmLock::triggers)) return true;
     const int rc = backupTriggers.fetch(txn, trigger);
     return rc != tbNotFound && (rc || trigger.fullClass == deviceClass || trigger.incrementalClass == deviceClass);
+}
+
+Message<> admBackupTriggerState()
+{
+    BackupTrigger trigger;
+    return !readTrigger(trigger) ? RESP_UNDEFINED : isOn() ? RESP_ENABLED : RESP_DISABLED;
 }
 
 void admStartBackupTrigger()
@@ -165,8 +174,6 @@ static AdmRc changeTrigger(const admCmdDesc& cmd, const std::function<AdmRc(AdmC
     if (!rc) dbRequestCheckpoint(); // it looks at once
     return rc;
 }
-
-static bool isOn() { return icGetLogMode() == LogMode::rollForward; }
 
 static AdmRc defineTrigger(admCmdDesc& cmd)
 {

@@ -3,10 +3,13 @@
 
 #include <string>
 
+#include "output/message.h"
+
 class SqlDb;
 class tmTxnDesc;
 
 void admStartBackupTrigger(); // at the start, once tables can be read
 // Whether it writes to this device class, or that cannot be found out; it stays so until the transaction ends.
 bool admIsTriggerClass(tmTxnDesc* txn, const std::string& deviceClass);
+Message<> admBackupTriggerState(); // whether there is one, and whether it works
 int sqlDeclareBackupTrigger(SqlDb& db);

@@ -306,7 +306,7 @@ static constexpr AdmColumn<BackupVolume> columns[] = {
     {{HD_IC_DEVCLASS, 12, alignLeft, 973}, inAll, [](V v) -> Cell { return v.deviceClass; }},
     {{HD_IC_VOLNAME, 30, alignLeft, 974}, inAll, [](V v) -> Cell { return v.name; }}};
 
-static AdmRc displayVolumes(admCmdDesc& cmd)
+AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::string&))
 {
     std::string className;
     std::vector<std::string> names;
@@ -318,6 +318,7 @@ static AdmRc displayVolumes(admCmdDesc& cmd)
                                       {"SOURCE", 1, aSource}}))
         return rc;
     DevClassPointer devClass;
+    if (findClass && !className.empty() && !findClass(className)) return RC_NOTFOUND;
     if (const AdmRc rc = admFindBackupClass(cmd, className, devClass)) return rc;
     if (names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
     const PvrTypeRow* const type = pvrTypeOf(*devClass);
@@ -335,5 +336,7 @@ static AdmRc displayVolumes(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"BACKUP DB", backUpDatabase}, {"DISPLAY DBBACKUPVOLUMES", displayVolumes}};
+static constexpr AdmCommandRow rows[] = {
+    {"BACKUP DB", backUpDatabase},
+    {"DISPLAY DBBACKUPVOLUMES", [](admCmdDesc& cmd) { return admDisplayBackupVolumes(cmd); }}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -29,6 +29,8 @@ private:
 
 // That database backups can go to; RC_OK.
 [[nodiscard]] AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
+// DISPLAY DBBACKUPVOLUMES. A start mode has to find the device class first.
+AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::string&) = nullptr);
 std::optional<Message<>> admRunningBackup(); // the word for its type
 // In the background; the process then tells what becomes of it. 0: none could be begun.
 ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass, void (*atEnd)());

@@ -4,7 +4,7 @@
 #include "kernel/bytes.h"
 #include "kernel/strings.h"
 
-static constexpr std::string_view inventoryKeyword = "LIBRARYINVENTORY";
+static constexpr std::string_view inventoryKeyword = "LIBRARYINVENTORY", scratchWord = "SCRATCH";
 
 namespace
 {
@@ -82,7 +82,8 @@ static std::string describeVolumes(const std::string& library, const char* type)
         if (row.libraryData.size() < 2) continue;
         const int home = le16(row.libraryData.data()), code = row.mediaCode ? *row.mediaCode : noCode;
         lines += "/* " + std::string(inventoryKeyword) + " " + type + " " + library + " " + row.name + " " +
-                 std::to_string(home) + " " + std::to_string(code) + "*/\n";
+                 std::to_string(home) + " " + std::to_string(code) +
+                 (row.status == LibVolumeStatus::scratch ? " " + std::string(scratchWord) : "") + "*/\n";
     }
     return lines;
 }
@@ -137,6 +138,8 @@ void admTakeLibVolumeLine(std::string_view line)
     LibVolume row{std::string(strNextWord(line)), std::string(strNextWord(line)), LibVolumeStatus::inPrivate};
     const std::string_view home = strNextWord(line);
     if (!strIsNumeric(home) || AToInt64(home) > most) return;
+    (void)strNextWord(line); // the code
+    if (strNextWord(line).starts_with(scratchWord)) row.status = LibVolumeStatus::scratch;
     row.libraryData.assign(8, '\0');
     putLe16(row.libraryData.data(), static_cast<std::uint16_t>(AToInt64(home)));
     MmsPutLibVolume(std::move(row));

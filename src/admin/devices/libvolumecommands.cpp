@@ -159,7 +159,9 @@ static bool isKnownServer(const std::string& name)
 static MmsRc update(tmTxnDesc* txn, const Update& to)
 {
     if (!isKnownServer(to.owner)) return mmsBadOwner;
-    if (const MmsRc rc = MmsCheckStatus(txn, to.volume, *to.status, to.owner)) return rc;
+    if (const MmsRc rc = MmsCheckStatus(txn, to.volume, *to.status, {})) return rc;
+    if (!to.owner.empty())
+        if (const MmsRc rc = MmsChangeOwner(txn, to.volume, to.owner)) return rc;
     if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{to.library};
     if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
@@ -194,8 +196,9 @@ static AdmRc updateLibVolume(admCmdDesc& cmd)
     if (const AdmRc rc = readUpdate(cmd, to)) return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        if (const MmsRc rc = update(change, to))
-            return pvrCmdReportRc(cmd, rc, {.library = to.library, .volume = to.volume});
+        const MmsRc rc = update(change, to);
+        if (rc == mmsOwnerRefused) outTextf(cmd.out, MMS_WRONG_OWNER_NAME, to.volume, to.owner);
+        if (rc) return pvrCmdReportRc(cmd, rc, {.library = to.library, .volume = to.volume});
         change.tell(MMS_LIBVOL_UPDATED, to.volume, to.library);
         return RC_OK;
     });

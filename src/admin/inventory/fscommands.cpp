@@ -8,9 +8,11 @@
 #include "kernel/unicode.h"
 #include "messages/admin.h"
 #include "messages/inventory.h"
+#include "messages/node.h"
 #include "messages/output.h"
 #include "messages/session.h"
 #include "output/displayname.h"
+#include "session/volumes/volumesession.h"
 
 // ---- QUERY FILESPACE -----------------------------------------------------------------------------------------------
 
@@ -82,6 +84,8 @@ static AdmRc lockNode(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& 
 static AdmRc renameFs(const admCmdDesc& cmd, AdmChange& change, const Node& node, const Filespace& fs,
                       const std::string& newName)
 {
+    if (fs.type == imServerFsType && newName != smVolumeFilespace) // where it was before may be its name again
+        return admRefuse(cmd, RC_INVALIDUSE, ADM_FS_NAME_FIXED, node.name, outDisplayName(fs.name));
     const ImRc rc = imUpdateFsName(change, node.id, fs.id, newName);
     if (rc == imNoFs) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_FS_MATCH, node.name);
     change.tell(ADM_FS_RENAMED, node.name, outDisplayName(fs.name), outDisplayName(newName));

@@ -16,6 +16,7 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/inventory.h"
+#include "nas/images/nasimage.h"
 #include "output/displayname.h"
 #include "output/dump.h"
 #include "output/format.h"
@@ -380,6 +381,42 @@ static AdmRc showEntry(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject
     return RC_OK;
 }
 
+// In what is kept of it, 2 is the place of what the file server needs for later images, 3 the length (2), and 16 who
+// has begun the image (2).
+static void showImage(const admCmdDesc& cmd, const BackupObject& image)
+{
+    static constexpr int byClient = 1, fullByServer = 13, deltaByServer = 14;
+    static constexpr std::size_t fixedSize = 18;
+    const std::string_view info = image.info;
+    const bool isMirror = image.low == nasMirrorLow, isKnown = info.size() >= fixedSize;
+    const int begun = isKnown ? be16(&info[16]) : 0;
+    outPrintf(cmd.out, "NAS FILESYSTEM %sIMAGE:~", isMirror ? "SNAPMIRROR " : "");
+    if (begun == byClient || begun == fullByServer || begun == deltaByServer)
+        outPrintf(cmd.out, "Image backup was %s-initiated.~", begun == byClient ? "client" : "server");
+    else
+        outPrintf(cmd.out, "Unknown file type %d. Cannot determine how image backup was initiated.~", begun);
+    if (image.recognitionToken)
+        outPrintf(cmd.out, "RecogToken: %s~", image.recognitionToken->c_str());
+    else
+        outPrintf(cmd.out, "%s recognition token.~", isMirror ? "No" : "Missing");
+    const std::size_t at = isKnown ? std::uint8_t(info[2]) : 0, size = isKnown ? be16(&info[3]) : 0;
+    if (size == 0 || at + size > info.size())
+        outPrintf(cmd.out, "Backup vars not stored for NAS image.~");
+    else
+        outPrintf(cmd.out, "Backup vars: %s~",
+                  hexDump(std::as_bytes(std::span(info.substr(at, size))), dumpCharacters).c_str());
+}
+
+static void showIfImage(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject& object)
+{
+    const auto node = nodeDirectory.find(object.node);
+    BackupObject image;
+    if (node && node->type == NodeType::nas && object.copy == ImCopy::backup &&
+        !ImGetBackupRow(txn, object.id, image) &&
+        (image.type == ImObject::imageBase || image.type == ImObject::imageDelta))
+        showImage(cmd, image);
+}
+
 static AdmRc readObject(admCmdDesc& cmd, tmTxnDesc* txn, StoredObject& object)
 {
     std::uint64_t id = 0;
@@ -407,7 +444,9 @@ static AdmRc showObject(admCmdDesc& cmd)
               object.copyGroup, static_cast<unsigned long long>(object.size), object.headerSize.value_or(0));
     ExpiringObject entry;
     const bool hasEntry = showOwnRow(cmd, txn, object, fs, entry);
-    return showEntry(cmd, txn, object, hasEntry, entry);
+    const AdmRc rc = showEntry(cmd, txn, object, hasEntry, entry);
+    if (!rc) showIfImage(cmd, txn, object);
+    return rc;
 }
 
 static AdmRc showEncryption(admCmdDesc& cmd)

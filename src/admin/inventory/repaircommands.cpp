@@ -93,8 +93,8 @@ bool DateRepair::run(procStatus& status)
     auto next = std::find_if(nodes.begin(), nodes.end(), isLast);
     next = next == nodes.end() ? nodes.begin() : next + 1;
     bool isGood = changeMark(mark);
-    for (; next != nodes.end() && !status.isCancelled(); ++next)
-        if (!isDone(*next)) isGood = repair(*next, status) && isGood;
+    for (; next != nodes.end() && isGood && !status.isCancelled(); ++next)
+        isGood = isDone(*next) || repair(*next, status);
     return isGood && !status.isCancelled() && changeMark(mark, false);
 }
 

@@ -1,6 +1,7 @@
 // The server as a whole: QUERY STATUS, QUERY OPTION, and whether it takes new sessions.
 #include "admin/admchange.h"
 #include "admin/admquery.h"
+#include "admin/database/backuptrigger.h"
 #include "admin/nodes/admcommands.h"
 #include "command/admsettings.h"
 #include "db/ic.h"
@@ -103,6 +104,7 @@ static constexpr AdmColumn<ServerSettings> statusColumns[] = {
      [](S) { return isStorageAgent()                    ? Cell()
                     : icGetLogMode() == LogMode::normal ? "NORMAL"
                                                         : "ROLLFORWARD"; }},
+    {{HD_DBBACKTRIGGER, 20}, inAll, [](S) { return isStorageAgent() ? Cell() : Cell(admBackupTriggerState()); }},
     {{HD_CROSSDEFINE, 20}, inAll, [](S s) { return onOff(s.crossDefine); }},
     {{HD_SUBFILE, 20}, inAll, [](S s) -> Cell { return s.subfile ? RESP_CLIENT_CHOICE : RESP_NO; }},
     {{HD_CONTEXT_MESSAGING, 20}, inAll, [](S s) { return onOff(s.contextMessaging); }},

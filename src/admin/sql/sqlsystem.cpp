@@ -1,5 +1,6 @@
 // The server itself as SQL tables: its settings, its options, and what happens in it at this moment.
 #include "admin/admquery.h"
+#include "admin/database/backuptrigger.h"
 #include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqltables.h"
 #include "command/admsettings.h"
@@ -98,7 +99,7 @@ int sqlDeclareSystem(SqlDb& db)
          {"RETRYPERIOD", orClient<&SchedulerSettings::retryMinutes>},
          {"SCHEDMODE", [](S) { return csModeText(csGetSettings().mode); }},
          {"LOGMODE", [](S) { return icGetLogMode() == LogMode::rollForward; }},
-         {"DBBACKTRIGGER", sqlNothingYet},
+         {"DBBACKTRIGGER", [](S) { return admBackupTriggerState(); }},
          {"ACTIVERECEIVERS", activeReceivers},
          {"CONFIG_MANAGER", [](S, SqlMore& more) { return roleOf(more).isManager ? RESP_ON : RESP_OFF; }},
          {"REFRESH_INTERVAL", [](S, SqlMore& more) { return roleOf(more).refreshMinutes; }},

@@ -382,6 +382,7 @@ void MmsHalt();
 // Once sessions can be begun: a thread that keeps in step with the managers of shared libraries.
 [[nodiscard]] int MmsStartPolling();
 void MmsHaltPolling(); // when nothing is mounted any more
+bool mmsHasTables();   // else all comes from the device configuration
 // In memory only, from the device configuration file: for a server without its database, and for a storage agent.
 void MmsPutLibrary(Library library);
 void MmsPutDrive(Drive drive);

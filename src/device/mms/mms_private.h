@@ -31,7 +31,6 @@ inline bool mmsIsFile(const Drive& drive) // needs no path
 {
     return drive.deviceType == static_cast<std::uint32_t>(DeviceType::file);
 }
-bool mmsHasTables();        // else all comes from the device configuration
 unsigned mmsRun();          // counts the starts of the server in this process
 const MmsPaths* mmsPaths(); // null: nothing has a path yet
 void mmsConvertDevices(const MmsPaths& paths);

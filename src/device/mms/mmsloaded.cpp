@@ -18,10 +18,10 @@ static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
            one.isSure();
 }
 
-// `found`: the label that it has.
+// `found`: the label that it has. Without tables a label may stand for data that somebody needs.
 static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::string& found)
 {
-    if (!found.empty() && MmsIsVolumeUsed(found)) {
+    if (!found.empty() && (!MmsKnowsVolumes() || MmsIsVolumeUsed(found))) {
         outMountMsgf(MMS_VOLUME_STILL_DEFINED, one.volume, nameOf(one), one.library.name, found);
         return mmsTold;
     }

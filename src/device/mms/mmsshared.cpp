@@ -95,6 +95,18 @@ MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string
     return isThisServer(server) || !ssCheckVolumeFree(txn, volume, true) ? mmsOk : mmsOwnerRefused;
 }
 
+MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server)
+{
+    VolHistRow entry;
+    if (icLockVolHist(txn)) return mmsLockConflict;
+    if (const MmsRc rc = findRemoteVolume(txn, volume, entry)) return rc;
+    if (entry.volume.empty()) return MmsCheckOwner(txn, volume, server);
+    if (isThisServer(server)) return removeRemoteVolume(txn, entry);
+    entry.location = server;
+    icNoteHistoryChange(txn);
+    return MmsTableRc(HERE, volumeHistory.update(txn, entry, &VolHistRow::location), DIAG_TB_UPDATE, volumeHistory);
+}
+
 MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status, const std::string& owner)
 {
     if (status == LibVolumeStatus::scratch) return ssCheckVolumeFree(txn, volume, true) ? mmsWrongStatus : mmsOk;

@@ -32,6 +32,9 @@ struct MmsSharedVolume {
 [[nodiscard]] MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
                                    const std::string& owner);
 [[nodiscard]] MmsRc MmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner);
+// Somebody says whose it is from now on, for example when a server has got another name. mmsOwnerRefused: this server
+// uses it. Asked as early as MmsCheckOwner.
+[[nodiscard]] MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
 // The owner that the history knows; empty: none but perhaps this server.
 [[nodiscard]] MmsRc MmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner);
 // It is scratch again. mmsOwnerRefused, as above.

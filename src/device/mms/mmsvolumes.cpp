@@ -2,12 +2,16 @@
 
 #include "db/icvolhist.h"
 #include "device/mms/mms_private.h"
+#include "kernel/admavail.h"
 #include "messages/output.h"
 #include "storage/ss.h" // a label can be that of any volume of the server, whoever asks
 #include "storage/sstables.h"
 
+bool MmsKnowsVolumes() { return mmsHasTables() || isStorageAgent(); }
+
 bool MmsIsVolumeUsed(const std::string& volume)
 {
+    if (!MmsKnowsVolumes()) return ssCheckVolumeFree(nullptr, volume, false);
     const tmTxn txn(HERE);
     return !txn || ssCheckVolumeFree(txn, volume, false);
 }

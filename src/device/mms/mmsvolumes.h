@@ -5,6 +5,7 @@
 
 #include "device/mms/mms.h"
 
+bool MmsKnowsVolumes(); // false: a start mode, which has files in the place of tables
 // Whether somebody may count on what is on it, or that cannot be found out now. Waits for whoever is about to take or
 // give up the volume, so never ask while the libraries are locked.
 bool MmsIsVolumeUsed(const std::string& volume);

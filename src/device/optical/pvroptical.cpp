@@ -330,7 +330,7 @@ static bool isForScratch(const std::string& device)
     const Locked lock(disk->mutex);
     if (disk->look()) return false;
     const PvrHolds holds = whatIsOn(*disk);
-    return holds == PvrHolds::nothing || (holds == PvrHolds::ownData && !disk->medium().isWorm);
+    return holds == PvrHolds::nothing || (pvrIsFree(holds) && !disk->medium().isWorm);
 }
 
 static PvrRc labelSide(const std::string& device, const std::string& name, bool isSideB)

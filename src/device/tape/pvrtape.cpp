@@ -102,10 +102,9 @@ static bool isForScratch(const std::string& device)
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     const Locked lock(tape->mutex);
     if (tape->look()) return false;
-    const PvrHolds holds = whatIsOn(*tape);
-    const bool isOurs =
-        holds == PvrHolds::ownData || (holds == PvrHolds::encryptedData && wasOurs(tape->labels().name()));
-    return holds == PvrHolds::nothing || (isOurs && !tape->medium().isWorm);
+    PvrHolds holds = whatIsOn(*tape);
+    if (holds == PvrHolds::encryptedData && wasOurs(tape->labels().name())) holds = PvrHolds::ownData;
+    return holds == PvrHolds::nothing || (pvrIsFree(holds) && !tape->medium().isWorm);
 }
 
 // ---- Reading and writing -------------------------------------------------------------------------------------------

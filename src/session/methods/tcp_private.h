@@ -43,7 +43,8 @@ struct TcpPortKind {
 class TcpPort
 {
 public:
-    static std::unique_ptr<TcpPort> open(const TcpPortKind& kind, std::int64_t port); // null after a message
+    // Null after a message, or without one when it has been told that somebody else has the port.
+    static std::unique_ptr<TcpPort> open(const TcpPortKind& kind, std::int64_t port, bool isTold = false);
 
     const std::unique_ptr<Acceptor> acceptor;
     const std::uint16_t number;

@@ -8,6 +8,7 @@
 #include "session/methods/ssl.h"
 #include "session/methods/tcp.h"
 #include "session/methods/tcp_private.h"
+#include "session/smmonitor.h"
 
 // ---- One port ------------------------------------------------------------------------------------------------------
 
@@ -26,11 +27,11 @@ TcpPort::TcpPort(std::unique_ptr<Acceptor> started) : acceptor(std::move(started
 {
 }
 
-std::unique_ptr<TcpPort> TcpPort::open(const TcpPortKind& kind, std::int64_t number)
+std::unique_ptr<TcpPort> TcpPort::open(const TcpPortKind& kind, std::int64_t number, bool isTold)
 {
     Socket socket;
     if (const int error = socket.listen(static_cast<std::uint16_t>(number))) {
-        outMsgf(kind.unusable, number, fileErrorText(error));
+        if (!isTold) outMsgf(kind.unusable, number, fileErrorText(error));
         return nullptr;
     }
     number = socket.port();
@@ -60,6 +61,17 @@ static pkMutex mutex{"&tcpPorts"};
 static std::array<std::unique_ptr<TcpPort>, portCount> ports GUARDED_BY(mutex);
 static std::optional<TcpPortKind> clientKind GUARDED_BY(mutex); // none while TCP/IP is not started
 
+struct MissingPort {
+    int slot;
+    TcpPortKind kind;
+    std::int64_t number;
+};
+static std::vector<MissingPort> missing GUARDED_BY(mutex); // that could not be had yet
+static bool stopMissing(int slot) REQUIRES(mutex)
+{
+    return std::erase_if(missing, [slot](const MissingPort& one) { return one.slot == slot; }) > 0;
+}
+
 // What was there closes when the caller lets go of it, without the mutex.
 static std::unique_ptr<TcpPort> put(int slot, std::unique_ptr<TcpPort> port)
 {
@@ -68,14 +80,41 @@ static std::unique_ptr<TcpPort> put(int slot, std::unique_ptr<TcpPort> port)
     return port;
 }
 
+static void openPort(int slot, const TcpPortKind& kind, std::int64_t number)
+{
+    if (std::unique_ptr<TcpPort> port = TcpPort::open(kind, number)) {
+        put(slot, std::move(port));
+        return;
+    }
+    smMonitorSoon();
+    const Locked locked(mutex);
+    missing.push_back({slot, kind, number});
+}
+
+static void openMissing() // at each pass of the monitor
+{
+    std::vector<MissingPort> wanted;
+    {
+        const Locked locked(mutex);
+        wanted = missing;
+    }
+    for (const MissingPort& one : wanted) {
+        std::unique_ptr<TcpPort> port = TcpPort::open(one.kind, one.number, true);
+        if (!port) smMonitorSoon();
+        const Locked locked(mutex);
+        if (port && stopMissing(one.slot)) std::swap(ports[static_cast<std::size_t>(one.slot)], port);
+    }
+}
+static const bool isTriedAgain = (smAtMonitorPass(openMissing), true);
+
 // Without a port of their own, administrators use the clients'.
 static void openPorts(PortSlot first, std::int64_t port, std::int64_t adminPort, TcpPortKind& forClients,
                       const TcpPortKind& forAdmins)
 {
     const bool hasAdminPort = adminPort && adminPort != port;
     if (hasAdminPort) forClients.isClientPort = true;
-    if (port) put(first, TcpPort::open(forClients, port));
-    if (hasAdminPort) put(first + 1, TcpPort::open(forAdmins, adminPort));
+    if (port) openPort(first, forClients, port);
+    if (hasAdminPort) openPort(first + 1, forAdmins, adminPort);
 }
 
 void tcpInit()
@@ -113,7 +152,7 @@ static void openBrowserPort(PortSlot slot, const char* name, std::int64_t port, 
 {
     const TcpPortKind kind{
         name, false, smExecuteSession, HTTP_DRIVER_READY, HTTP_DRIVER_READY, HTTP_INIT_BINDERR, std::move(tls)};
-    put(slot, TcpPort::open(kind, port));
+    openPort(slot, kind, port);
 }
 
 void httpInit() { openBrowserPort(browsers, "HTTP", platformOptions.httpPort, nullptr); }
@@ -129,6 +168,7 @@ void tcpHalt()
     {
         const Locked locked(mutex);
         clientKind.reset();
+        missing.clear();
     }
     for (int slot = 0; slot < portCount; slot++) put(slot, nullptr);
 }
@@ -146,6 +186,7 @@ int tcpSetNewPort(std::int64_t number)
     if (!port) return -1;
     const Locked locked(mutex);
     if (clientKind) std::swap(ports[clients], port); // else it was halted meanwhile
+    stopMissing(clients);
     psAdFollowPort(number);
     return 0;
 }

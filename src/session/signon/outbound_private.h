@@ -18,6 +18,9 @@ const OpenModeRow& smOpenMode(OpenMode mode);
 int smSignOnToServer(SmServSess& server); // connects, too; ServRc
 void smDisconnect(SmServSess& server);    // signs off and closes the conversation
 
+// Signed on: the session carries checksums if the definition of the other server wants them.
+void smProtect(SESSDESC& sess, const std::string& server);
+
 enum class KeyVerdict : std::uint8_t { verified = 1, noKeyThere = 3, differs = 4 }; // fixed: sent
 inline constexpr int servVerificationFailed = 100;                                  // within the sign-on alone
 int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict);

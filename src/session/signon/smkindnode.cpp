@@ -3,6 +3,7 @@
 #include <bit>
 #include <utility>
 
+#include "admin/nodes/admproxy.h" // who may act for others
 #include "command/admadmin.h"
 #include "command/admsettings.h"
 #include "db/tm.h"
@@ -96,9 +97,19 @@ static SignOnCode goodAnswer(const SESSDESC& sess, const NodeOpen& node)
     return node.lastSessionCancelled && sess.funcMap.has(canEnhancedSignOn) ? signOnAfterCancel : signOnAccepted;
 }
 
+// Whoever listens where the server has called a node may be somebody else, who then comes by himself.
+static bool isCalled(const SESSDESC& sess, std::uint32_t node)
+{
+    bool mayAct = false;
+    if (!sess.isServerInitiated || sess.nodeId == node) return sess.isServerInitiated;
+    const tmTxn txn(HERE);
+    return txn && !admCheckProxyNode(txn, sess.nodeId, node, mayAct) && mayAct;
+}
+
 void smUseNode(SESSDESC& sess, SignOn& signOn)
 {
     const NodeOpen& node = signOn.node;
+    sess.isServerInitiated = isCalled(sess, node.id);
     signOn.password.swap(signOn.node.password);
     sess.nodeId = node.id;
     sess.maxMountPoints = node.maxMountPoints;

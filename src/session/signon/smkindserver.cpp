@@ -8,7 +8,7 @@
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
-#include "session/signon/outbound.h"
+#include "session/signon/outbound_private.h"
 #include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"
 #include "session/signon/smrequest.h"
@@ -113,7 +113,9 @@ static void signOnServer(SESSDESC& sess, SignOn& signOn, const std::string& key)
     const bool isRight = smCheckServerPassword(sess, signOn.password);
     smForget(signOn.password);
     if (!isRight || DualAuthServer(sess) != authOk) return;
-    if (!hasKey || agreeOnKey(sess, signOn)) runSession(sess, signOn);
+    if (hasKey && !agreeOnKey(sess, signOn)) return;
+    smProtect(sess, sess.id);
+    runSession(sess, signOn);
 }
 
 static bool hasPassword(SESSDESC& sess)

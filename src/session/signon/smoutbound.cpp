@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "command/admdirectory.h"
 #include "command/admsettings.h"
 #include "kernel/convert.h"
 #include "kernel/crypt.h"
@@ -518,9 +519,16 @@ static int lookUp(SmServSess& server)
     return servOk;
 }
 
+void smProtect(SESSDESC& sess, const std::string& server)
+{
+    const auto known = serverDirectory.find(server);
+    if (known && known->validateProtocol == static_cast<std::uint16_t>(CrcMode::all)) sess.crcMode = CrcMode::all;
+}
+
 static void announce(const SmServSess& server)
 {
     SESSDESC& sess = *server.sess;
+    smProtect(sess, server.request.server);
     {
         const Locked locked(sess.mutex);
         sess.userId = server.request.server;

@@ -143,7 +143,7 @@ int VolumeSession::SendArchInsNorm(const VolumeObject& object, std::uint64_t dat
         .set(node, there(self))
         .set(platform, there(product.platform))
         .set(vb::ArchInsNorm::domain, there(domain))
-        .set(filespace, there(smVolumeFilespace))
+        .set(vb::ArchInsNorm::filespace, there(filespace))
         .set(vb::ArchInsNorm::copyGroup, there(copyGroup))
         .set(mgmtClass, there(managementClass))
         .set(owner, there(self))
@@ -285,13 +285,22 @@ int VolumeSession::CheckNodePolicy()
     return servOk;
 }
 
+// Older servers let people give it another name there.
 int VolumeSession::GetVolumeFilespace(std::string& info)
+{
+    const int rc = findFilespace(smVolumeFilespace, info);
+    return rc || fs ? rc : findFilespace(std::string(1, anyCharacters), info);
+}
+
+int VolumeSession::findFilespace(const std::string& pattern, std::string& info)
 {
     VerbBuilder question(VB_FSQry);
     question.set(vb::FSQry::node, server->toTarget(server->request.connectAs))
-        .set(vb::FSQry::name, server->toTarget(smVolumeFilespace));
+        .set(vb::FSQry::name, server->toTarget(pattern));
     const int rc = ask(question, [&](const Verb& answer) { // the longer form has these in the same places
+        if (server->fromTarget(answer[VerbText{vb::FSQryResp::fsType.offset}]) != imServerFsType) return;
         fs = answer[vb::FSQryResp::fsId];
+        filespace = server->fromTarget(answer[VerbText{vb::FSQryResp::name.offset}]);
         info = answer[VerbText{vb::FSQryResp::fsInfo.offset}];
     });
     return rc == servNotFound ? servOk : rc;

@@ -70,9 +70,11 @@ private:
     int checkNode();
     int CheckNodePolicy();
     int GetVolumeFilespace(std::string& info);
+    int findFilespace(const std::string& pattern, std::string& info);
     int updateFilespace();
 
     std::uint32_t fs = 0; // 0: there is none yet
+    std::string filespace = smVolumeFilespace;
     std::string domain{}, managementClass{}, copyGroup{};
 };
 using VolumeSessionPointer = std::unique_ptr<VolumeSession>;
