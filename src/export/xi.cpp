@@ -3,6 +3,7 @@
 #include "export/xi_private.h"
 #include "export/xisessions.h"
 #include "kernel/admavail.h"
+#include "kernel/procoutcome.h"
 #include "messages/export.h"
 #include "messages/log.h"
 #include "messages/session.h"
@@ -27,13 +28,20 @@ XiRc XiParms::whyStop() const
 void XiParms::cancel()
 {
     const Locked lock(mutex);
-    if (wake) wake();
+    for (const XiWake* const wake : wakes) wake->routine();
 }
 
-void XiParms::setWake(std::function<void()> routine)
+XiWake::XiWake(XiParms& parms, std::function<void()> routine) : parms(parms), routine(std::move(routine))
 {
-    const Locked lock(mutex);
-    wake = std::move(routine);
+    const Locked lock(parms.mutex);
+    parms.wakes.push_back(this);
+    if (parms.whyStop()) this->routine();
+}
+
+XiWake::~XiWake()
+{
+    const Locked lock(parms.mutex);
+    std::erase(parms.wakes, this);
 }
 
 // ---- While it works ------------------------------------------------------------------------------------------------
@@ -163,6 +171,13 @@ void xiTellTotals(const XiParms& parms, XiRc rc, const ExportSession& totals)
     const Amount amount(totals.bytes);
     outMsgf(units[amount.unit], amount.number);
     if (totals.errors) outMsgf(XI_RESTRT_OP_ERRORS, totals.errors);
+}
+
+bool xiTellOutcome(const XiParms& parms, XiRc rc)
+{
+    if (rc == xiSuspended) procSetOutcome(outGetMsgText(RESP_PROC_SUSPENDED));
+    if (!rc && parms.isIncomplete) procSetOutcome(outGetMsgText(RESP_PROC_MISSING_FILES));
+    return rc ? rc == xiSuspended : !parms.isIncomplete;
 }
 
 void xiNoteActivity(const XiParms& parms, XiRc rc)

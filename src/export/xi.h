@@ -73,6 +73,8 @@ struct XiRestartFs { // that an earlier run of the export has begun
     std::uint8_t state = 0;
 };
 
+class XiWake;
+
 // One export or import. The process shows it, and its threads share it: what the command has set does not change any
 // more, the rest is atomic.
 class XiParms : public procStatus
@@ -86,9 +88,6 @@ public:
     bool isSuspending() const { return suspending.load(std::memory_order_relaxed); }
     XiRc whyStop() const; // xiOk: go on
 
-    // What a cancel or a suspension has to wake, from another thread, such as a session that reads; empty: nothing.
-    void setWake(std::function<void()> routine);
-
     void count(XiCount what, std::uint32_t by = 1)
     {
         counts[what] += by;
@@ -98,6 +97,7 @@ public:
     // What was asked for. Patterns have their wildcards as they were typed; an empty list: all.
     bool isImport = false;
     XiKind kind = XiKind::server;
+    XiKind streamKind = XiKind::server; // of an import: what was exported
     std::string administrator{};
     std::string command{};     // as messages call it: "EXPORT NODE"
     std::string commandText{}; // the whole line
@@ -131,9 +131,25 @@ public:
     std::vector<std::string> usedVolumes{};
 
 private:
+    friend class XiWake;
     pkMutex mutex{"&(parms->mutex)"};
-    std::function<void()> wake GUARDED_BY(mutex);
+    std::vector<const XiWake*> wakes GUARDED_BY(mutex);
     std::atomic<bool> suspending{false};
+};
+
+// As long as it lives, a cancel or a suspension calls its routine, from another thread: the work may be waiting.
+class XiWake
+{
+public:
+    XiWake(XiParms& parms, std::function<void()> routine);
+    ~XiWake();
+    XiWake(const XiWake&) = delete;
+    XiWake& operator=(const XiWake&) = delete;
+
+private:
+    friend class XiParms;
+    XiParms& parms;
+    const std::function<void()> routine;
 };
 
 // ---- Exports -------------------------------------------------------------------------------------------------------
@@ -152,9 +168,11 @@ public:
     }
     // What another server gets between these lasts there together or not at all: xiTxnFailed.
     [[nodiscard]] virtual XiRc beginTxn() { return xiOk; }
-    [[nodiscard]] virtual XiRc endTxn() { return xiOk; }
+    // `leftOut`: the ids of files that it has not taken all the same.
+    [[nodiscard]] virtual XiRc endTxn(std::vector<std::uint64_t>& /*leftOut*/) { return xiOk; }
     std::uint32_t mostFiles = 0; // in one of these; 0: as many as usual, as with the next one
     std::uint64_t mostBytes = 0;
+    bool takesData = true; // false: only what describes the objects
 
     // After a success all has arrived. What was written is given up else.
     [[nodiscard]] virtual XiRc close(XiRc result) = 0;
@@ -243,8 +261,9 @@ struct XiImport {
     XiInput& input;
     std::unique_ptr<XiImportPart> definitions{}, files{}; // made by the first handler that needs them
 
-    // With a restartable export from a server: the first failure with a file of the open transaction. Until it ends,
-    // files are passed over; it is then answered that it failed.
+    // The other server says what belongs together, and waits for an answer at the end. After the first failure with a
+    // file it is passed over until then.
+    bool isInTxn = false;
     XiRc receiveFailure = xiOk;
 };
 

@@ -32,3 +32,5 @@ extern const XiLayout<XiTrailer> xiTrailerLayout;
 void xiTellSummary(const XiParms& parms, XiRc rc);
 void xiTellTotals(const XiParms& parms, XiRc rc, const struct ExportSession& totals); // of an export with several runs
 void xiNoteActivity(const XiParms& parms, XiRc rc);
+[[nodiscard]] bool xiTellOutcome(const XiParms& parms,
+                                 XiRc rc); // for the process's end message; true: it has not failed

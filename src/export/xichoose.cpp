@@ -4,7 +4,6 @@
 #include <deque>
 #include <map>
 #include <tuple>
-#include <unordered_set>
 
 #include "bitfile/bforders.h"
 #include "export/xiobjects.h"
@@ -28,7 +27,7 @@ static XiRc tellTable(SourceLine place, int rc, Message<Here, Int, Text> message
     return xiInternal;
 }
 
-XiChosenFiles::XiChosenFiles(const XiParms& parms) : identifier(parms.identifier), lasts(parms.isRestartable) {}
+XiChosenFiles::XiChosenFiles(std::string identifier, bool lasts) : identifier(std::move(identifier)), lasts(lasts) {}
 XiChosenFiles::~XiChosenFiles() = default;
 
 XiRc XiChosenFiles::open(bool isChosen)
@@ -154,7 +153,11 @@ namespace
 class Choice
 {
 public:
-    Choice(const XiExport& run, XiChosenFiles& files) : parms(run.parms), files(files) {}
+    Choice(const XiExport& run, XiChosenFiles& files, std::unordered_set<std::uint64_t>& newer,
+           std::optional<Date> since)
+        : parms(run.parms), files(files), newer(newer), since(since)
+    {
+    }
     XiRc from(std::uint32_t node, std::uint32_t fs, const std::string& nodeName);
 
 private:
@@ -165,10 +168,16 @@ private:
     XiRc takeBackup(tmTxnDesc* txn, const BackupObject& row);
     XiRc isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const;
     XiRc takeGroups(tmTxnDesc* txn, const BackupObject& row);
-    XiRc add(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, std::uint32_t managementClass, bool isGrouped = false);
+    template <typename Row> XiRc add(tmTxnDesc* txn, const Row& row, ImCopy copy, bool isGrouped = false);
+    bool isReplacement(const Date& inserted, std::uint64_t id) const
+    {
+        return inserted >= *since && !newer.contains(id);
+    }
 
     const XiParms& parms;
     XiChosenFiles& files;
+    std::unordered_set<std::uint64_t>& newer;
+    const std::optional<Date> since;
     std::uint32_t node = 0, fs = 0; // where it looks
     int tableRc = tbOk;
     BfOrders orders;
@@ -194,22 +203,23 @@ static XiRc answerOf(ImRc rc)
     }
 }
 
-XiRc Choice::add(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, std::uint32_t managementClass, bool isGrouped)
+template <typename Row> XiRc Choice::add(tmTxnDesc* txn, const Row& row, ImCopy copy, bool isGrouped)
 {
     StoredObject stored;
-    if (const ImRc rc = imGetObject(txn, id, stored)) return answerOf(rc);
+    if (const ImRc rc = imGetObject(txn, row.id, stored)) return answerOf(rc);
+    if (row.inserted >= since.value_or(parms.started)) newer.insert(row.id);
     BfOrder order;
-    const BfRc found = stored.size ? orders.find(txn, id, order) : bfOk;
+    const BfRc found = stored.size ? orders.find(txn, row.id, order) : bfOk;
     if (found && found != bfNotFound) return xiInternal;
     ExportObject file{.volume = order.volume,
                       .position = static_cast<std::uint32_t>(order.position >> 32),
-                      .id = id,
+                      .id = row.id,
                       .copyType = static_cast<std::uint16_t>(copy),
                       .size = stored.size,
                       .isGrouped = isGrouped};
     if (!file.volume)
         file.position =
-            kinds.try_emplace({node, fs, copy, managementClass}, static_cast<std::uint32_t>(kinds.size()) + 1)
+            kinds.try_emplace({node, fs, copy, row.managementClass}, static_cast<std::uint32_t>(kinds.size()) + 1)
                 .first->second;
     return files.add(file);
 }
@@ -241,8 +251,8 @@ bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup)
 // gone since then does.
 XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
 {
-    is = true;
-    if (row.type == ImObject::directory) return xiOk;
+    is = !since || isReplacement(row.inserted, row.id);
+    if (since || row.type == ImObject::directory) return xiOk;
     if (!parms.to.isForever() && row.inserted >= parms.to) is = false;
     if (!is || row.inserted >= parms.from) return xiOk;
     is = row.deactivated && *row.deactivated >= parms.from;
@@ -263,7 +273,7 @@ XiRc Choice::takeGroups(tmTxnDesc* txn, const BackupObject& row)
         const ImRc found = ImGetBackupRow(txn, pending.front(), one);
         if (found == imNotFound || (!found && isMarked(one))) continue;
         if (found) return answerOf(found);
-        if (const XiRc rc = add(txn, one.id, ImCopy::backup, one.managementClass, true)) return rc;
+        if (const XiRc rc = add(txn, one, ImCopy::backup, true)) return rc;
 
         int rc;
         for (const GroupMember& member : groupMembers.scan(txn, rc, node, fs, one.id))
@@ -285,13 +295,14 @@ XiRc Choice::takeBackup(tmTxnDesc* txn, const BackupObject& row)
     if (isMarked(row)) return xiOk;
     if (const XiRc rc = isInRange(txn, row, isWanted); rc || !isWanted) return rc;
     const std::uint32_t map = imGetGroupMap(row);
-    if (!map) return add(txn, row.id, ImCopy::backup, row.managementClass);
+    if (!map) return add(txn, row, ImCopy::backup);
     return map & (imPeerMember | imAttributeMember) ? xiOk : takeGroups(txn, row); // the members come with their leader
 }
 
 XiRc Choice::chooseBackups(tmTxnDesc* txn)
 {
-    const bool onlyActive = parms.fileData == XiFileData::activeBackup || parms.fileData == XiFileData::allActive;
+    const bool onlyActive =
+        since || parms.fileData == XiFileData::activeBackup || parms.fileData == XiFileData::allActive;
     return forEach(backupObjects,
                    onlyActive ? backupObjects.scan(txn, tableRc, node, fs, ImState::active)
                               : backupObjects.scan(txn, tableRc, node, fs),
@@ -314,7 +325,7 @@ XiRc Choice::chooseArchives(tmTxnDesc* txn)
 {
     return forEach(archiveObjects, archiveObjects.scan(txn, tableRc, node, fs), [&](const ArchiveObject& row) {
         if (isDeleted(row) || imIsObjectSet(row.type) || !isBetween(parms, row.inserted)) return xiOk;
-        return add(txn, row.id, ImCopy::archive, row.managementClass);
+        return add(txn, row, ImCopy::archive);
     });
 }
 
@@ -322,8 +333,10 @@ XiRc Choice::chooseSpaceManaged(tmTxnDesc* txn)
 {
     return forEach(spaceManagedObjects, spaceManagedObjects.scan(txn, tableRc, node, fs, ImState::active),
                    [&](const SpaceManagedObject& row) {
-                       if (row.inserted.isNone() || !isBetween(parms, row.inserted)) return xiOk;
-                       return add(txn, row.id, ImCopy::spaceManaged, row.managementClass);
+                       if (row.inserted.isNone()) return xiOk;
+                       const bool isWanted =
+                           since ? isReplacement(row.inserted, row.id) : isBetween(parms, row.inserted);
+                       return isWanted ? add(txn, row, ImCopy::spaceManaged) : xiOk;
                    });
 }
 
@@ -342,14 +355,15 @@ XiRc Choice::from(std::uint32_t owner, std::uint32_t filespace, const std::strin
     }
     XiRc rc = xiOk;
     if (xiTakes(parms.fileData, ImCopy::backup)) rc = chooseBackups(txn);
-    if (!rc && xiTakes(parms.fileData, ImCopy::archive)) rc = chooseArchives(txn);
+    if (!rc && !since && xiTakes(parms.fileData, ImCopy::archive)) rc = chooseArchives(txn);
     if (!rc && xiTakes(parms.fileData, ImCopy::spaceManaged)) rc = chooseSpaceManaged(txn);
     return rc;
 }
 
-XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files)
+XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, std::unordered_set<std::uint64_t>& newer,
+                   std::optional<Date> since)
 {
-    Choice choice(run, files);
+    Choice choice(run, files, newer, since);
     for (const auto& [ids, names] : run.filespaces)
         if (const XiRc rc = choice.from(ids.first, ids.second, names.node)) return rc;
     return files.endOfChoice();

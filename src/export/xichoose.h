@@ -2,12 +2,14 @@
 // beginning to its end. The list of an export that can be taken up again lasts; any other one is gone with it.
 #pragma once
 
+#include <unordered_set>
+
 #include "export/xisessions.h"
 
 class XiChosenFiles
 {
 public:
-    explicit XiChosenFiles(const XiParms& parms);
+    XiChosenFiles(std::string identifier, bool lasts);
     ~XiChosenFiles();
     XiChosenFiles(const XiChosenFiles&) = delete;
     XiChosenFiles& operator=(const XiChosenFiles&) = delete;
@@ -39,8 +41,11 @@ private:
     bool isAtEnd = false;
 };
 
-// From the filespaces of the run, as its parameters say.
-[[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files);
+// From the filespaces of the run, as its parameters say. With a date only what has been stored since then, and takes
+// the place of what was there before. `newer` has what was chosen although it came after the begin: it does not go
+// twice.
+[[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, std::unordered_set<std::uint64_t>& newer,
+                                 std::optional<Date> since = std::nullopt);
 
 // An old version that has gone from its client since the first date of the export. The importing server has it, and
 // only has to be told that it is no longer the current one.

@@ -107,7 +107,10 @@ static bool work(XiParms& parms)
     const std::unique_ptr<XiOutput> output = !needsOutput           ? nullptr
                                              : parms.server.empty() ? xiNewVolumes(parms)
                                                                     : XiConnectTarget(parms);
-    if (output || !needsOutput) rc = exportTo(parms, output.get());
+    if (output || !needsOutput)
+        rc = exportTo(parms, output.get());
+    else if (parms.whyStop())
+        rc = parms.whyStop();
     const ExportSession totals = parms.isRestartable ? xiNoteEnd(parms, rc) : ExportSession();
     if (totals.failedArchives + totals.failedBackups + totals.failedSpaceManaged) parms.isIncomplete = true;
     xiTellSummary(parms, rc);
@@ -115,7 +118,7 @@ static bool work(XiParms& parms)
     outMsgf(rc == xiSuspended ? XI_PROCESS_SUSPENDED_CONSOLE : XI_PROCESS_ENDED_CONSOLE, parms.command,
             parms.administrator, process);
     xiNoteActivity(parms, rc);
-    return rc ? rc == xiSuspended : !parms.isIncomplete;
+    return xiTellOutcome(parms, rc);
 }
 
 static pkMutex mutex("&XIV->mutex");

@@ -2,6 +2,8 @@
 // cannot be read is left out and told. To another server they go in transactions: those that have lasted there need not
 // go again when the export is taken up again.
 #include <array>
+#include <set>
+#include <unordered_set>
 
 #include "bitfile/bfgenset.h"
 #include "command/admnode.h"
@@ -133,17 +135,13 @@ namespace
 class FileExport
 {
 public:
-    explicit FileExport(XiExport& run) : run(run), parms(run.parms), files(run.parms)
-    {
-        parms.setWake([this] { storage.cancel(); });
-    }
-    ~FileExport() { parms.setWake({}); }
-    FileExport(const FileExport&) = delete;
-    FileExport& operator=(const FileExport&) = delete;
+    explicit FileExport(XiExport& run) : run(run), parms(run.parms) {}
     XiRc work();
 
 private:
     XiRc choose();
+    XiRc exportChosen();
+    XiRc exportReplaced();
     XiRc exportOne(const ExportObject& file);
     template <typename Row>
     XiRc readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std::uint64_t, Row&, StoredObject*));
@@ -156,23 +154,30 @@ private:
     template <typename Record> XiRc send(const XiLayout<Record>& layout, Record& record);
     XiRc skip(BfRc why);
     XiRc skipShreddable();
+    XiRc skipOfFiler(const BackupObject& row);
     bool isShreddable();
 
     struct Batch { // what goes over in one transaction
         std::tuple<std::uint32_t, std::uint32_t, std::uint16_t, std::uint32_t> kind{}; // of all files in it
         std::uint64_t bytes = 0;
         std::vector<ExportObject> files{};
+        std::vector<StoredNames> names{}; // of each
         std::array<std::uint32_t, xiCountOf> counts{};
     };
     bool fits(const Batch& next) const;
     XiRc beginBatch(const Batch& next);
     XiRc endBatch();
+    void tellLeftOut(std::uint64_t id);
     void noteProgress(bool isAtEnd);
 
     XiExport& run;
     XiParms& parms;
-    XiChosenFiles files;
+    std::unique_ptr<XiChosenFiles> files;
+    std::unordered_set<std::uint64_t> newer; // that were chosen though they have come since the export began
+    bool haveGone = false;                   // some of those that were chosen
+    std::set<const XiAnnounced*> lost;       // filespaces that have gone there
     BfSession storage{BfWork::exchange};
+    XiWake wake{parms, [this] { storage.cancel(); }};
     std::vector<std::byte> frame = std::vector<std::byte>(xiLongestRecord);
     std::vector<std::int32_t> shreddingPools;
 
@@ -256,6 +261,17 @@ XiRc FileExport::skipShreddable()
     return stored.copy == ImCopy::spaceManaged ? xiShreddable : xiOk;
 }
 
+// Its tables of contents are of no use without it.
+XiRc FileExport::skipOfFiler(const BackupObject& row)
+{
+    if (row.type == ImObject::tableOfContents) return xiOk;
+    outMsgf(XI_OBJECT_OF_FILER, place->node, outDisplayName(place->filespace),
+            imBuildDisplayName(*txn, stored.node, stored.fs, shown));
+    parms.count(xiFailedBackups);
+    parms.isIncomplete = true;
+    return xiOk;
+}
+
 // ---- One file ------------------------------------------------------------------------------------------------------
 
 static std::string className(const PolicyPointer& policy, std::uint32_t id)
@@ -283,7 +299,8 @@ template <typename Record> XiRc FileExport::send(const XiLayout<Record>& layout,
 {
     const Kind& kind = kindOf(stored.copy);
     BfRc read = bfOk;
-    if (!record.size || (parms.preview && !run.output)) {
+    const bool isWithoutData = run.output ? !run.output->takesData : parms.preview;
+    if (!record.size || isWithoutData) {
         if (const XiRc rc = run.write(layout.put(record))) return rc;
         parms.bytes += record.size;
     } else {
@@ -366,6 +383,7 @@ XiRc FileExport::describeGroups(const BackupObject& row, XiBackupRecord& record)
 XiRc FileExport::exportRow(const BackupObject& row)
 {
     XiBackupRecord record;
+    if (xiIsOfFiler(row.type)) return skipOfFiler(row);
     if (!describe(row, record)) return skip(bfDamaged);
     record.type = xiObjTypeToStream(row.type);
     if (row.state == ImState::inactive) record.deactivated = row.deactivated.value_or(foreverDate);
@@ -385,6 +403,7 @@ XiRc FileExport::exportRow(const ArchiveObject& row)
     record.description = row.description;
     record.attribute = row.attribute.value_or(0);
     record.retention = row.retention.date();
+    if (row.hold.value_or(0)) record.cipher |= XiArchiveRecord::isHeld;
     return send(xiArchiveRecords, record);
 }
 
@@ -397,12 +416,13 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
     return send(xiSpaceMgRecords, record);
 }
 
-// What was deleted since it was chosen is missing without a word.
 template <typename Row>
 XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std::uint64_t, Row&, StoredObject*))
 {
     Row row;
-    if (const ImRc rc = read(*txn, file.id, row, &stored)) return rc == imNotFound ? xiOk : xiInternal;
+    const ImRc found = read(*txn, file.id, row, &stored);
+    if (found == imNotFound) haveGone = true;
+    if (found) return found == imNotFound ? xiOk : xiInternal;
     place = run.announced(row.node, row.fs);
     if (!place) {
         outDiagf(HERE, "The other server does not await files of filespace %u of node %u.", row.fs, row.node);
@@ -425,6 +445,7 @@ XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std:
     const XiRc result = isShreddable() ? skipShreddable() : exportRow(row);
     batch.bytes += file.size;
     batch.files.push_back(file);
+    batch.names.push_back(shown);
     return result;
 }
 
@@ -464,15 +485,35 @@ XiRc FileExport::beginBatch(const Batch& next)
     return run.output ? run.output->beginTxn() : xiOk;
 }
 
+void FileExport::tellLeftOut(std::uint64_t id)
+{
+    const auto [node, fs, copy, managementClass] = batch.kind;
+    const Kind& kind = kindOf(static_cast<ImCopy>(copy));
+    const XiAnnounced* const from = run.announced(node, fs);
+    if (id == XiTxnAnswer::wholeFilespace && lost.insert(from).second)
+        outMsgf(XI_FS_REFUSED, parms.command, parms.server, outDisplayName(from->filespace), from->node);
+    for (std::size_t i = 0; i < batch.files.size(); i++) {
+        if (batch.files[i].id != id) continue;
+        const tmTxn reads(HERE);
+        outMsgf(XI_OBJECT_NOT_TAKEN, parms.server, from->node, kind.name, outDisplayName(from->filespace),
+                imBuildDisplayName(reads, node, fs, batch.names[i]));
+        batch.counts[kind.exported]--;
+        parms.count(kind.failed);
+        parms.isIncomplete = true;
+    }
+}
+
 XiRc FileExport::endBatch()
 {
     if (!std::exchange(isInBatch, false)) return xiOk;
     txn.reset(); // it would see old rows, and keep the log
     if (POINT("xi.endBatch")) return xiSessionLost;
-    if (const XiRc rc = run.output ? run.output->endTxn() : xiOk) return rc;
+    std::vector<std::uint64_t> leftOut;
+    if (const XiRc rc = run.output ? run.output->endTxn(leftOut) : xiOk) return rc;
+    for (const std::uint64_t id : leftOut) tellLeftOut(id);
     for (std::size_t i = 0; i < batch.counts.size(); i++)
         if (batch.counts[i]) parms.count(static_cast<XiCount>(i), batch.counts[i]);
-    const XiRc rc = files.noteExported(batch.files);
+    const XiRc rc = files->noteExported(batch.files);
     noteProgress(false);
     return rc;
 }
@@ -506,15 +547,37 @@ XiRc FileExport::choose()
         if (rc) return xiInternal;
     }
     const bool isChosen = parms.isRestarted && before.phase == XiPhase::files;
-    if (const XiRc rc = files.open(isChosen)) return rc;
+    files = std::make_unique<XiChosenFiles>(parms.identifier, parms.isRestartable);
+    if (const XiRc rc = files->open(isChosen)) return rc;
     if (isChosen) return xiOk;
-    if (const XiRc rc = XiChooseFiles(run, files)) return rc;
+    if (const XiRc rc = XiChooseFiles(run, *files, newer)) return rc;
     if (!parms.isRestartable) return xiOk;
     const int rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& row) {
         row.phase = XiPhase::files;
-        row.files = files.size();
+        row.files = files->size();
     });
     return rc ? xiInternal : xiOk;
+}
+
+XiRc FileExport::exportChosen()
+{
+    XiRc rc = xiOk;
+    for (ExportObject file; !rc && files->next(file, rc);) rc = exportOne(file);
+    return rc ? rc : endBatch();
+}
+
+// Clients go on to store, and old versions expire. What was chosen and has gone goes over as it is now; what its client
+// has deleted is missing without a word.
+XiRc FileExport::exportReplaced()
+{
+    const Date since = parms.isRestarted ? before.started : parms.started;
+    while (std::exchange(haveGone, false)) {
+        files = std::make_unique<XiChosenFiles>(parms.identifier, false);
+        if (const XiRc rc = files->open(false)) return rc;
+        if (const XiRc rc = XiChooseFiles(run, *files, newer, since)) return rc;
+        if (const XiRc rc = exportChosen()) return rc;
+    }
+    return xiOk;
 }
 
 XiRc FileExport::work()
@@ -524,9 +587,8 @@ XiRc FileExport::work()
         const tmTxn reads(HERE);
         if (!reads || bfFindShreddingPools(reads, shreddingPools)) return xiTxnFailed;
     }
-    XiRc rc = xiOk;
-    for (ExportObject file; !rc && files.next(file, rc);) rc = exportOne(file);
-    if (!rc) rc = endBatch();
+    XiRc rc = exportChosen();
+    if (!rc) rc = exportReplaced();
     bfEndRtrv(storage);
     noteProgress(true);
     return rc;

@@ -115,6 +115,7 @@ static XiRc readStreamHeader(XiImport& import)
         return xiInternal;
     }
     parms.streamVersion = header.version;
+    parms.streamKind = xiStreamKinds[header.kind];
     parms.streamDate = header.made;
     outMsgf(told[header.kind], parms.command, header.server, FmtDateStr(header.made), FmtTimeStr(header.made));
     return xiOk;
@@ -135,7 +136,7 @@ static XiRc readFile(XiImport& import, const XiRecordRow& row)
 {
     if (import.receiveFailure) return xiOk;
     const XiRc rc = row.read(import);
-    if (!rc || !import.parms.isRestartable || !isObject(row.type)) return rc;
+    if (!rc || !import.isInTxn || !isObject(row.type)) return rc;
     TRACE(XI, "IMPORT: Data receive error %d\n", rc);
     import.receiveFailure = rc;
     return xiOk;
@@ -173,7 +174,7 @@ static XiRc readAll(XiImport& import)
     if (const XiRc rc = readStreamHeader(import)) return rc;
     parms.bytes += import.records.record().size();
     for (bool isOver = false; !isOver;) {
-        if (const XiRc stop = parms.whyStop(); stop && !parms.isRestartable) return stop;
+        if (const XiRc stop = parms.whyStop(); stop && !import.isInTxn) return stop;
         if (parms.isCancelled() && !import.receiveFailure) import.receiveFailure = xiCancelled;
         if (const XiRc rc = import.records.next()) return rc;
         if (const XiRc rc = readRecord(import, isOver)) return rc;
@@ -199,5 +200,5 @@ XiRc XiImportStream(XiParms& parms, XiInput& input)
 bool XiImportVolumes(XiParms& parms)
 {
     const std::unique_ptr<XiInput> input = xiOpenVolumes(parms);
-    return XiImportStream(parms, *input) == xiOk && !parms.isIncomplete;
+    return xiTellOutcome(parms, XiImportStream(parms, *input));
 }

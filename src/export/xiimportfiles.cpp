@@ -22,10 +22,7 @@ static constexpr XiFileKind ofBackups{xiBackups, xiFailedBackups, RESP_BACKUP_CG
     ofArchives{xiArchives, xiFailedArchives, RESP_ARCHIVE_CG},
     ofSpaceManaged{xiSpaceManaged, xiFailedSpaceManaged, RESP_SPACEMG};
 
-XiFileImport::XiFileImport(XiImport& import) : import(import), parms(import.parms)
-{
-    parms.setWake([this] { storage.cancel(); });
-}
+XiFileImport::XiFileImport(XiImport& import) : import(import), parms(import.parms) {}
 
 XiRc XiFileImport::refuseRecord()
 {
@@ -65,8 +62,9 @@ bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
 {
     rc = openPlace(file.record);
     if (rc) return false;
-    if (!place.fs) { // it has been told once for all of them; another server can send them again
-        rc = isFramed ? xiTxnFailed : skip(file, false);
+    if (!place.fs) { // it has been told once for all of them
+        if (leftOut.empty()) noteLeftOut(XiTxnAnswer::wholeFilespace);
+        rc = skip(file, false);
         return false;
     }
     moveDates(file.record.inserted);
@@ -79,9 +77,10 @@ XiRc XiFileImport::assignId(XiNewFile& file)
     return imAssignObjId(file.id) ? giveUp(xiInternal) : xiOk;
 }
 
-ImRc XiFileImport::isHere(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& is) const
+ImRc XiFileImport::isHere(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& is)
 {
-    ArchiveObject like{place.nodeId, place.fs, type, record.high, record.low, binding.copyGroup};
+    if (!firstId && imAssignObjId(firstId)) return imInternal;
+    ArchiveObject like{place.nodeId, place.fs, type, record.high, record.low, binding.copyGroup, firstId};
     like.inserted = record.inserted;
     like.owner = record.owner;
     like.description = record.description;
@@ -110,7 +109,8 @@ XiRc XiFileImport::importArchive(XiArchiveRecord& record, XiNewFile& file)
     ImArchiveInsert& archive = change.archive;
     const ImObject type = xiStreamToObjType(record.type);
     if (!bind(record, CopyType::archive, file.binding)) return skip(file, false);
-    if (!canHaveNames(record) || !takeKey(record, record.cipher, record.key, archive.clientKey)) return skip(file);
+    const auto cipher = static_cast<std::uint8_t>(record.cipher & ~XiArchiveRecord::isHeld);
+    if (!canHaveNames(record) || !takeKey(record, cipher, record.key, archive.clientKey)) return skip(file);
     if (parms.streamVersion < firstWithRetention)
         record.retention = record.inserted;
     else
@@ -134,6 +134,7 @@ XiRc XiFileImport::importArchive(XiArchiveRecord& record, XiNewFile& file)
     archive.headerSize = file.headerSize;
     archive.attribute = record.attribute;
     change.inserted = record.inserted;
+    if (record.cipher & XiArchiveRecord::isHeld) held.push_back(file.id);
     if (!record.retention.isNone()) change.retention = record.retention;
     return done(file, std::move(change));
 }
@@ -192,14 +193,18 @@ XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& fil
     return skipKnown(file);
 }
 
-ImRc XiFileImport::findKnown(const ImBackupImport& change, ImImportDuplicate& known) const
+ImRc XiFileImport::findKnown(const ImBackupImport& change, std::optional<std::uint64_t> size, ImImportDuplicate& known)
 {
+    if (!firstId && imAssignObjId(firstId)) return imInternal;
     const ImObjectDesc& object = change.backup.object;
     BackupObject like{object.node, object.fs, ImState::active, object.type, object.high, object.low, object.copyGroup};
     if (like.type == ImObject::fileDelta) like.type = ImObject::file;
+    if (size && !change.deactivated.isForever()) like.state = ImState::inactive;
+    like.id = firstId;
     like.inserted = change.inserted;
+    like.info = change.backup.info;
     const tmTxn reads(HERE);
-    return reads ? FindImportDuplicate(reads, like, known) : imNoMemory;
+    return reads ? FindImportDuplicate(reads, like, size, known) : imNoMemory;
 }
 
 VerbBuilder XiFileImport::headerOf(const XiBackupRecord& record, ImObject type) const
@@ -227,13 +232,15 @@ XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const s
     moveDates(record.deactivated);
     backup.object = {place.nodeId, place.fs, type, record.high, record.low, file.binding.copyGroup};
     backup.managementClass = file.binding.classId;
+    backup.info = record.info;
     change.inserted = record.inserted;
     change.deactivated = record.deactivated;
     change.name = groups.name();
     change.isMerged = parms.mergeFilespaces;
     ImImportDuplicate known;
     if (parms.mergeFilespaces || record.onlyDeactivates) {
-        if (findKnown(change, known)) return giveUp(xiInternal);
+        const auto size = record.onlyDeactivates ? std::nullopt : std::optional(file.size);
+        if (findKnown(change, size, known)) return giveUp(xiInternal);
         if (known.exists) return mergeKnown(record, file, known, std::move(change), sources);
         if (record.onlyDeactivates) return xiOk;
     }
@@ -250,7 +257,6 @@ XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const s
     backup.id = file.id;
     backup.size = file.size;
     backup.owner = record.owner;
-    backup.info = record.info;
     backup.headerSize = file.headerSize;
     backup.attribute = record.hasClientHeader;
     return done(file, std::move(change));

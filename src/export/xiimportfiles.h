@@ -39,9 +39,6 @@ class XiFileImport final : public XiImportPart
 {
 public:
     explicit XiFileImport(XiImport& import);
-    ~XiFileImport() override { parms.setWake({}); }
-    XiFileImport(const XiFileImport&) = delete;
-    XiFileImport& operator=(const XiFileImport&) = delete;
     XiRc end(XiRc result) override;
 
     XiRc readFilespace();
@@ -83,15 +80,16 @@ private:
     XiRc store(XiNewFile& file, VerbBuilder& header, bool& isStored);
     XiRc tellStore(BfRc rc, const XiNewFile& file, bool& isStored);
     XiRc skip(const XiNewFile& file, bool isTold = true);
-    void tellSpoiled() const;
+    void noteLeftOut(std::uint64_t sourceId);
+    void tellSpoiled();
     XiRc done(const XiNewFile& file, ImChange change);
     XiRc countPreview(const XiNewFile& file);
     bool takeKey(const XiObjectRecord& record, std::uint8_t cipher, const std::string& content, std::string& key) const;
     XiRc skipKnown(const XiNewFile& file);
     bool admit(XiNewFile& file, XiRc& rc);
     XiRc assignId(XiNewFile& file);
-    ImRc isHere(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& is) const;
-    ImRc findKnown(const ImBackupImport& change, ImImportDuplicate& known) const;
+    ImRc isHere(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& is);
+    ImRc findKnown(const ImBackupImport& change, std::optional<std::uint64_t> size, ImImportDuplicate& known);
     // With what an object is stored in front of its data.
     VerbBuilder headerOf(const XiArchiveRecord& record, ImObject type) const;
     VerbBuilder headerOf(const XiBackupRecord& record, ImObject type) const;
@@ -105,6 +103,8 @@ private:
     XiImport& import;
     XiParms& parms;
     BfSession storage{BfWork::exchange};
+    XiWake wake{parms, [this] { storage.cancel(); }};
+    std::uint64_t firstId = 0; // what has come with this import has it, or a higher one
     std::map<std::pair<std::string, std::string>, Target> targets; // of filespaces, by node and name there
     std::set<std::array<std::string, 3>> warned;
     ImImportGroups groups;
@@ -120,21 +120,26 @@ private:
     std::unique_ptr<tmTxn> txn;
     std::unique_ptr<ImChanges> changes; // of the node of the place
     struct Spoiled {                    // its data has not come whole
-        std::uint64_t id = 0;
+        std::uint64_t id = 0, sourceId = 0;
         const XiFileKind& kind;
         std::string node{}, filespace{}, shown{};
     };
     std::vector<Spoiled> spoiled;
+    std::vector<std::uint64_t> held; // archives that must not be deleted
     std::string pool;
     std::uint32_t files = 0;
     std::uint64_t bytes = 0;
     std::array<std::uint32_t, xiCountOf> counts{};
-    bool isFramed = false; // by the other server
+    std::string leftOut; // of the open transaction, for the other server: see XiTxnAnswer
 
     std::span<const std::byte> front, piece; // of the object that comes now: its header, and data that was received
     std::uint64_t received = 0;
     bool hasEnded = false;
     XiRc sourceRc = xiOk;
 };
+
+// A filespace as its record describes it: a new one, or one that has the name already.
+[[nodiscard]] ImRc xiDefineFilespace(std::uint32_t node, const XiFilespace& record, const std::string& name,
+                                     std::uint32_t& fs);
 
 inline std::span<const std::byte> xiBytesOf(const std::string& text) { return std::as_bytes(std::span(text)); }

@@ -85,7 +85,7 @@ static void noteProxies(XiImport& import, const XiNode& node)
         if (!one.empty()) proxies.emplace(one, node.name);
 }
 
-static XiDefinition definitionOf(const XiNode& node, XiKind kind)
+static XiDefinition definitionOf(const XiNode& node, bool hasAdmins)
 {
     static constexpr const char* yesNoClient[] = {"NO", "YES", "CLIENT"};
     static constexpr const char* protocols[] = {"NO", "ALL", "DATAONLY"};
@@ -110,7 +110,7 @@ static XiDefinition definitionOf(const XiNode& node, XiKind kind)
         .add("SESSIONINIT", node.sessionsByServerOnly == 1 ? "SERVERONLY" : "CLIENTORSERVER")
         .add("EMAILADDRESS", node.emails);
     definition.onlyWhenNew.push_back(types[node.type <= 2 ? node.type : 1]);
-    if (kind == XiKind::server) definition.onlyWhenNew.push_back("USERID=NONE"); // all administrators come themselves
+    if (hasAdmins) definition.onlyWhenNew.push_back("USERID=NONE");
     return definition;
 }
 
@@ -163,7 +163,8 @@ static XiRc readNode(XiImport& import)
     noteProxies(import, node);
     outMsgf(XI_OP_PROC_NODE, parms.command, node.name, node.domain);
     const bool exists = nodeDirectory.find(node.name) != nullptr;
-    const XiDefinition definition = definitionOf(node, parms.kind);
+    const bool hasAdmins = parms.kind == XiKind::server && parms.streamKind == XiKind::server; // they come themselves
+    const XiDefinition definition = definitionOf(node, hasAdmins);
     if (const XiRc rc = definitions.defineOrUpdate(definition, exists, outcome)) return rc;
     if (outcome == XiOutcome::refused && !exists) {
         definitions.leftNodes.insert(node.name);

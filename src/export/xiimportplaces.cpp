@@ -88,16 +88,21 @@ static ImRc addFilespace(tmTxnDesc* txn, std::uint32_t node, const XiFilespace& 
     return imAddFs(txn, fs);
 }
 
-XiRc XiFileImport::defineFilespace(const XiFilespace& record, const std::string& name, Target& target)
+ImRc xiDefineFilespace(std::uint32_t node, const XiFilespace& record, const std::string& name, std::uint32_t& fs)
 {
     tmTxn own(HERE);
-    ImRc rc = own ? imGetFsId(own, target.node, name, target.fs) : imNoMemory;
+    ImRc rc = own ? imGetFsId(own, node, name, fs) : imNoMemory;
     if (rc == imNoFs) {
-        rc = addFilespace(own, target.node, record, name);
-        if (!rc) rc = imGetFsId(own, target.node, name, target.fs);
+        rc = addFilespace(own, node, record, name);
+        if (!rc) rc = imGetFsId(own, node, name, fs);
     } else if (!rc)
-        rc = updateFilespace(own, target.node, target.fs, record);
-    if (!rc && own.end() != tmOk) rc = imAborted;
+        rc = updateFilespace(own, node, fs, record);
+    return !rc && own.end() != tmOk ? imAborted : rc;
+}
+
+XiRc XiFileImport::defineFilespace(const XiFilespace& record, const std::string& name, Target& target)
+{
+    const ImRc rc = xiDefineFilespace(target.node, record, name, target.fs);
     if (!rc) return xiOk;
     outMsgf(XI_IMP_FS_ABORT, parms.command, outDisplayName(name), record.node, static_cast<int>(rc));
     return xiInternal;
@@ -115,11 +120,11 @@ XiRc XiFileImport::readFilespace()
 {
     XiFilespace record;
     if (!xiFilespaceLayout.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
-    if (const XiRc rc = isFramed ? xiOk : commit()) return rc;
-    const bool isPlaced = parms.isRestarted && !record.nameOnTarget.empty();
+    if (const XiRc rc = import.isInTxn ? xiOk : commit()) return rc;
+    const bool isPlaced = !record.nameOnTarget.empty(); // by an earlier run of the export
     const std::optional<std::uint32_t> node = admGetNodeId(record.node);
     std::string name = isPlaced ? record.nameOnTarget : record.name;
-    if (isPlaced && !parms.preview) { // it has files here that do not come again
+    if (parms.isRestarted && isPlaced && !parms.preview) { // it has files here that do not come again
         bool exists = false;
         if (node && imFsExists(*node, name, exists)) return xiInternal;
         if (!exists) {
@@ -171,7 +176,7 @@ XiRc XiFileImport::readAccessRule()
     if (!record.filespace.empty() && !takesFilespace(record.filespace)) return xiOk;
     parms.bytes += import.records.record().size();
     if (parms.preview) return xiOk;
-    if (const XiRc rc = isFramed ? xiOk : commit()) return rc;
+    if (const XiRc rc = import.isInTxn ? xiOk : commit()) return rc;
     for (const auto& [there, here] : targets)
         if (there.first == record.node && (record.filespace.empty() || there.second == record.filespace))
             if (const XiRc rc = addRule(record, here)) return rc;
@@ -184,7 +189,7 @@ XiRc XiFileImport::readAccessRule()
 XiRc XiFileImport::openPlace(const XiObjectRecord& record)
 {
     if (place.node == record.node && place.filespace == record.filespace) return xiOk;
-    if (const XiRc rc = isFramed ? xiOk : commit()) return rc;
+    if (const XiRc rc = import.isInTxn ? xiOk : commit()) return rc;
     const tmTxn reads(HERE);
     if (!reads) return xiTxnFailed;
     place = {record.node, record.filespace};

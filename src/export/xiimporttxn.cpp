@@ -3,6 +3,7 @@
 #include "bitfile/bfquery.h"
 #include "export/xiimportfiles.h"
 #include "inventory/imdelete.h"
+#include "inventory/imretention.h"
 #include "kernel/options.h"
 #include "messages/export.h"
 #include "output/displayname.h"
@@ -16,6 +17,8 @@ XiRc XiFileImport::begin()
     txn = std::make_unique<tmTxn>(HERE);
     changes.reset();
     spoiled.clear();
+    leftOut.clear();
+    held.clear();
     pool.clear();
     files = 0;
     bytes = 0;
@@ -34,9 +37,10 @@ XiRc XiFileImport::giveUp(XiRc rc)
 }
 
 // Not earlier: an export that stops also breaks off in the middle of a file.
-void XiFileImport::tellSpoiled() const
+void XiFileImport::tellSpoiled()
 {
     for (const Spoiled& file : spoiled) {
+        noteLeftOut(file.sourceId);
         outMsgf(XI_BITFILE_DAMAGED, parms.command);
         outMsgf(XI_OBJECT_SKIPPED, file.node, file.kind.name, outDisplayName(file.filespace), file.shown);
         parms.count(file.kind.failed);
@@ -51,6 +55,8 @@ XiRc XiFileImport::commit()
     for (const Spoiled& file : spoiled)
         if (!rc) rc = imDestroyBitfile(*txn, file.id, true);
     if (!rc && changes) rc = changes->apply(*txn);
+    for (const std::uint64_t id : held)
+        if (!rc) rc = imSetArchiveHold(*txn, id, true, {});
     if (!rc && txn->end() != tmOk) rc = imAborted;
     giveUp(xiOk);
     if (rc) {
@@ -68,25 +74,24 @@ XiRc XiFileImport::commit()
 XiRc XiFileImport::beginTxn()
 {
     if (!parms.isRestartable || txn) return refuseRecord();
-    isFramed = true;
+    import.isInTxn = true;
     return begin();
 }
 
 // The other server waits for the answer: what it sends next stands behind these files.
 XiRc XiFileImport::endTxn()
 {
-    if (!isFramed) return refuseRecord();
+    if (!std::exchange(import.isInTxn, false)) return refuseRecord();
     XiRc rc = std::exchange(import.receiveFailure, xiOk);
     rc = rc ? giveUp(rc) : commit();
-    XiRecordBuilder answer(XiType::endTxnAnswer, 26);
-    answer.put(5, std::uint8_t{static_cast<std::uint8_t>(rc ? 2 : 1)});
-    const XiRc sent = import.input.reply(answer.finish());
+    const XiTxnAnswer answer = rc ? XiTxnAnswer{XiTxnAnswer::hasFailed} : XiTxnAnswer{.leftOut = leftOut};
+    const XiRc sent = import.input.reply(xiTxnAnswers.put(answer));
     return rc ? rc : sent;
 }
 
 XiRc XiFileImport::end(XiRc result)
 {
-    if (result || isFramed)
+    if (result || import.isInTxn)
         giveUp(result); // the other server has not ended it
     else
         result = commit();
@@ -100,7 +105,7 @@ XiRc XiFileImport::prepare(const XiNewFile& file)
     static constexpr std::uint64_t mostBytes = 25 << 20;
     const std::uint64_t limit = std::min(static_cast<std::uint64_t>(options.moveSizeThresholdMB) << 20, mostBytes);
     const bool isFull = files >= static_cast<std::uint32_t>(options.txnGroupMax) || bytes + file.size > limit;
-    if (txn && files && isFull && !isFramed)
+    if (txn && files && isFull && !import.isInTxn)
         if (const XiRc rc = commit()) return rc;
     if (!txn)
         if (const XiRc rc = begin()) return rc;
@@ -188,14 +193,22 @@ XiRc XiFileImport::store(XiNewFile& file, VerbBuilder& header, bool& isStored)
     if (rc) return tellStore(rc, file, isStored);
     isStored = received == file.size;
     if (isStored) return xiOk;
-    spoiled.push_back({file.id, file.kind, file.record.node, file.record.filespace, file.shown});
+    spoiled.push_back({file.id, file.record.id, file.kind, file.record.node, file.record.filespace, file.shown});
     return xiOk;
 }
 
 // ---- Any file ------------------------------------------------------------------------------------------------------
 
+void XiFileImport::noteLeftOut(std::uint64_t sourceId)
+{
+    if (!parms.isRestartable) return;
+    leftOut.resize(leftOut.size() + sizeof sourceId);
+    putBe64(&leftOut[leftOut.size() - sizeof sourceId], sourceId);
+}
+
 XiRc XiFileImport::skip(const XiNewFile& file, bool isTold)
 {
+    noteLeftOut(file.record.id);
     if (isTold)
         outMsgf(XI_OBJECT_SKIPPED, file.record.node, file.kind.name, outDisplayName(file.record.filespace), file.shown);
     parms.count(file.kind.failed);

@@ -77,6 +77,9 @@ const XiLayout<XiFilespaceAnswer> xiFilespaceAnswers{XiType::filespaceAnswer,
                                                       {9, &XiFilespaceAnswer::name},
                                                       {13, &XiFilespaceAnswer::nameOnTarget}}};
 
+const XiLayout<XiTxnAnswer> xiTxnAnswers{
+    XiType::endTxnAnswer, 26, {{5, &XiTxnAnswer::vote}, {6, &XiTxnAnswer::leftOut, asBytes}}};
+
 // ---- Codes ---------------------------------------------------------------------------------------------------------
 
 struct ObjectCode { // fixed: stored and sent
@@ -90,6 +93,11 @@ static constexpr ObjectCode objectCodes[] = {{30, ImObject::directory},         
                                              {52, ImObject::imageDeltaExtents}, {53, ImObject::imageDeltaData},
                                              {54, ImObject::groupBase},         {55, ImObject::groupDifference},
                                              {56, ImObject::groupList},         {57, static_cast<ImObject>(21)}};
+
+bool xiIsOfFiler(ImObject type)
+{
+    return type == ImObject::imageBase || type == ImObject::imageDelta || type == ImObject::tableOfContents;
+}
 
 std::uint8_t xiObjTypeToStream(ImObject type)
 {

@@ -15,9 +15,10 @@ struct XiArchiveRecord : XiObjectRecord {
     std::uint8_t type = 0; // see xiObjTypeToStream
     std::string high{}, low{}, copyGroup{}, owner{}, description{};
     std::uint8_t attribute = 0;
-    Date retention{};  // when it began; none: it waits for its event
-    std::string key{}; // of the client: its length in a byte, and what xiProtect makes of it; empty: none
-    std::uint8_t cipher = 0;
+    Date retention{};        // when it began; none: it waits for its event
+    std::string key{};       // of the client: its length in a byte, and what xiProtect makes of it; empty: none
+    std::uint8_t cipher = 0; // and the next one
+    static constexpr std::uint8_t isHeld = 0x80;
     std::uint8_t secondAttribute = 0;
 };
 extern const XiLayout<XiArchiveRecord> xiArchiveRecords;
@@ -51,6 +52,16 @@ struct XiFilespaceAnswer { // under which name the importing server keeps a file
 };
 extern const XiLayout<XiFilespaceAnswer> xiFilespaceAnswers;
 
+struct XiTxnAnswer { // what has become of a transaction there
+    static constexpr std::uint8_t hasLasted = 1, hasFailed = 2;
+    std::uint8_t vote = hasLasted;
+    std::string leftOut{};                             // ids of files that are not there all the same, 8 bytes each
+    static constexpr std::uint64_t wholeFilespace = 0; // in place of the first one: nothing of it is there any more
+};
+extern const XiLayout<XiTxnAnswer> xiTxnAnswers;
+inline constexpr std::uint32_t xiMostInTxn = 4000; // for whose ids the answer has room
+
+bool xiIsOfFiler(ImObject type); // for which streams have no code
 std::uint8_t xiObjTypeToStream(ImObject type);
 ImObject xiStreamToObjType(std::uint8_t code);
 

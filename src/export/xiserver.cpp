@@ -3,6 +3,7 @@
 // it has to know under which name a filespace is kept.
 #include "command/admadmin.h"
 #include "command/admsettings.h"
+#include "export/xi_private.h"
 #include "export/xiobjects.h"
 #include "export/xisessions.h"
 #include "kernel/options.h"
@@ -12,12 +13,67 @@
 #include "messages/schedule.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
+#include "platform/clock.h"
 #include "session/data/smstream.h"
 #include "session/signon/outbound.h"
 #include "session/signon/smkind.h"
 #include "session/verbs/verbs.h"
 
 static constexpr std::uint64_t mostBytesInTxn = 25 << 20;
+
+// When the work is to end, the other server has a moment to answer. Then the connection is shut, as it may have fallen
+// silent.
+namespace
+{
+class Patience
+{
+public:
+    Patience(XiParms& parms, SESSDESC& sess) : sess(sess)
+    {
+        wake.emplace(parms, [this] { begin(); });
+    }
+    ~Patience()
+    {
+        wake.reset();
+        end();
+        if (thread) (void)pkJoinThread(thread);
+    }
+    Patience(const Patience&) = delete;
+    Patience& operator=(const Patience&) = delete;
+
+private:
+    void begin()
+    {
+        const auto watch = [this] {
+            if (isInVain()) SmAbortSession(sess, TermReason::cancelled);
+            return 0;
+        };
+        if (!thread && pkCreateThread("XiPatience", watch, &thread)) SmAbortSession(sess, TermReason::cancelled);
+    }
+    void end()
+    {
+        const Locked lock(mutex);
+        isOver = true;
+        changed.broadcast();
+    }
+    bool isInVain()
+    {
+        static constexpr std::uint64_t momentNs = 5'000'000'000;
+        const std::uint64_t limit = clockMonotonicNs() + momentNs;
+        const Locked lock(mutex);
+        while (!isOver)
+            if (!changed.waitUntil(mutex, limit)) return !isOver;
+        return false;
+    }
+
+    SESSDESC& sess;
+    ThreadIndex thread = 0;
+    pkMutex mutex{"&(patience->mutex)"};
+    pkCondition changed{"&(patience->changed)"};
+    bool isOver GUARDED_BY(mutex) = false;
+    std::optional<XiWake> wake{};
+};
+} // namespace
 
 // ---- The exporting side --------------------------------------------------------------------------------------------
 
@@ -26,12 +82,15 @@ namespace
 class TargetServer final : public XiOutput
 {
 public:
-    TargetServer(XiParms& parms, ServerSession session) : parms(parms), server(std::move(session)) {}
+    TargetServer(XiParms& parms, ServerSession session)
+        : parms(parms), server(std::move(session)), patience(std::in_place, parms, *server->sess)
+    {
+    }
     XiRc open() override { return xiOk; }
     XiRc write(std::span<const std::byte> record) override;
     XiRc writeFilespace(std::span<const std::byte> record, const std::string& node, const std::string& name) override;
     XiRc beginTxn() override;
-    XiRc endTxn() override;
+    XiRc endTxn(std::vector<std::uint64_t>& leftOut) override;
     XiRc close(XiRc result) override;
 
 private:
@@ -41,6 +100,7 @@ private:
 
     XiParms& parms;
     ServerSession server;
+    std::optional<Patience> patience;
 };
 } // namespace
 
@@ -87,22 +147,26 @@ XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::
     if (const XiRc rc = receive(XiType::filespaceAnswer, received)) return rc;
     if (!xiFilespaceAnswers.get(received, xiVersion, answer)) return xiProtocol;
     tmTxn txn(HERE);
-    const int rc = txn ? exportFilespaces.insert(txn, {parms.identifier, node, name, answer.nameOnTarget}) : tbNoMemory;
-    if (rc && rc != tbExists) outMsgf(DIAG_TB_INSERT, HERE, rc, exportFilespaces.name);
-    if ((rc && rc != tbExists) || txn.end() != tmOk) return xiTxnFailed;
+    const ExportFilespace noted{parms.identifier, node, name, answer.nameOnTarget};
+    int rc = txn ? exportFilespaces.insert(txn, noted) : tbNoMemory;
+    if (rc == tbExists) rc = exportFilespaces.replace(txn, noted);
+    if (rc) outMsgf(DIAG_TB_INSERT, HERE, rc, exportFilespaces.name);
+    if (rc || txn.end() != tmOk) return xiTxnFailed;
     return answer.nameOnTarget.empty() ? xiRefused : xiOk;
 }
 
 XiRc TargetServer::beginTxn() { return parms.isRestartable ? send(XiType::beginTxn, 12) : xiOk; }
 
-XiRc TargetServer::endTxn()
+XiRc TargetServer::endTxn(std::vector<std::uint64_t>& leftOut)
 {
-    static constexpr std::size_t vote = 5;
-    std::vector<std::byte> answer;
+    std::vector<std::byte> received;
+    XiTxnAnswer answer;
     if (!parms.isRestartable) return xiOk;
     if (const XiRc rc = send(XiType::endTxn, 22, 1)) return rc;
-    if (const XiRc rc = receive(XiType::endTxnAnswer, answer)) return rc;
-    const bool hasLasted = answer.size() > vote && answer[vote] == std::byte{1};
+    if (const XiRc rc = receive(XiType::endTxnAnswer, received)) return rc;
+    if (!xiTxnAnswers.get(received, xiVersion, answer)) return xiProtocol;
+    const bool hasLasted = answer.vote == XiTxnAnswer::hasLasted;
+    for (std::size_t at = 0; at + 8 <= answer.leftOut.size(); at += 8) leftOut.push_back(be64(&answer.leftOut[at]));
     TRACE(XISESS, "Received EndTxnResp from target %s, vote = %s", parms.server.c_str(),
           hasLasted ? "TXN_OK" : "TXN_ABORT");
     return hasLasted ? xiOk : xiTxnFailed;
@@ -115,6 +179,7 @@ XiRc TargetServer::close(XiRc result)
     if (result && result != xiSuspended && parms.isRestartable && !server->isLost)
         rc = send(result == xiCancelled ? XiType::cancel : XiType::suspend, xiRecordHeader);
     if (!rc && !server->isLost && SmFlushVerb(*server->sess)) rc = lose();
+    patience.reset();
     server.reset(); // signs off
     return rc;
 }
@@ -220,7 +285,7 @@ namespace
 class SourceServer final : public XiInput
 {
 public:
-    SourceServer(SESSDESC& sess, const XiParms& parms) : sess(sess), parms(parms) {}
+    SourceServer(SESSDESC& sess, XiParms& parms) : sess(sess), parms(parms), patience(parms, sess) {}
     XiRc open() override { return xiOk; }
     XiRc read(std::span<std::byte> data) override { return SmRecvStream(sess, data) ? lose() : xiOk; }
     XiRc reply(std::span<const std::byte> record) override
@@ -232,11 +297,12 @@ private:
     XiRc lose()
     {
         if (!std::exchange(isLost, true)) outMsgf(CC_COMM_ERROR, parms.server);
-        return xiSessionLost;
+        return parms.whyStop() ? parms.whyStop() : xiSessionLost;
     }
     SESSDESC& sess;
     const XiParms& parms;
     bool isLost = false;
+    Patience patience;
 };
 } // namespace
 
@@ -273,7 +339,7 @@ static TermReason runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parm
                 static_cast<int>(processThere), static_cast<int>(pkGetThreadContext().process));
         SourceServer source(sess, *parms);
         rc = XiImportStream(*parms, source);
-        return rc ? rc == xiSuspended : !parms->isIncomplete;
+        return xiTellOutcome(*parms, rc);
     };
     const OutStream nobody = outOpenStream(sess.language, catchNothing, StreamType::command);
     outCancelStream(*nobody); // what is told stands in the activity log
@@ -299,7 +365,9 @@ static TermReason smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
     answer.set(R::rc, rc);
     if (!rc && parms->isRestartable)
         answer
-            .set(R::txnGroupMax, sess.txnGroupMax ? sess.txnGroupMax : static_cast<std::uint32_t>(options.txnGroupMax))
+            .set(R::txnGroupMax,
+                 std::min(sess.txnGroupMax ? sess.txnGroupMax : static_cast<std::uint32_t>(options.txnGroupMax),
+                          xiMostInTxn))
             .set(R::moveSize, std::min(static_cast<std::uint64_t>(options.moveSizeThresholdMB) << 20, mostBytesInTxn));
     if (SmSendVerb(sess, answer) || SmFlushVerb(sess)) return TermReason::severed;
     if (rc) return rc == failed ? TermReason::internal : TermReason::none;

@@ -164,13 +164,13 @@ XiRc xiNotePhase(const XiParms& parms, XiPhase phase)
     return rc ? xiTxnFailed : xiOk;
 }
 
-// What has not begun to send files has nothing to go on with.
+// One whose first run has not reached the other server has nothing to go on with.
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
 {
     bool goesOn = false;
     ExportSession totals;
     const int noted = xiUpdateExportSession(parms.identifier, [&](ExportSession& session) {
-        goesOn = rc && rc != xiCancelled && session.phase != XiPhase::definitions;
+        goesOn = rc && rc != xiCancelled && (rc != xiNotAuthorized || session.restarts);
         session.state = goesOn ? XiState::suspended : XiState::deleted;
         session.process = 0;
         session.lastSuspend = LocalDate();
@@ -200,14 +200,13 @@ int xiInit()
     static constexpr LockType locks[] = {{identifierLock, "xi Export Identifier"}};
     tmRegisterLockTypes(locks);
     int rc;
-    std::vector<ExportSession> interrupted;
-    std::vector<std::string> rests;
+    std::vector<std::string> interrupted, rests;
     {
         tmTxn txn(HERE);
         if (!txn) return -1;
         for (const ExportSession& row : exportSessions.scan(txn, rc))
             if (row.state == XiState::running || row.state == XiState::suspending)
-                interrupted.push_back(row);
+                interrupted.push_back(row.identifier);
             else if (row.state != XiState::suspended)
                 rests.push_back(row.identifier);
         if (rc) {
@@ -215,15 +214,12 @@ int xiInit()
             return -1;
         }
     }
-    for (const ExportSession& row : interrupted) {
-        const bool goesOn = row.phase != XiPhase::definitions;
-        const auto suspend = [](ExportSession& session) {
-            session.state = XiState::suspended;
-            session.process = 0;
-        };
-        if (!goesOn) rests.push_back(row.identifier);
-        if (goesOn && xiUpdateExportSession(row.identifier, suspend)) return -1;
-    }
+    const auto suspend = [](ExportSession& session) {
+        session.state = XiState::suspended;
+        session.process = 0;
+    };
+    for (const std::string& identifier : interrupted)
+        if (xiUpdateExportSession(identifier, suspend)) return -1;
     if (rests.empty()) return 0;
     const auto work = [rests](procStatus&) { return deleteRests(rests); };
     return procBeginProcess("DELETE EXPORT", std::make_shared<procStatus>(), work) ? -1 : 0;

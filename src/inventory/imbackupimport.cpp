@@ -6,7 +6,6 @@
 #include "inventory/imgroups.h"
 #include "inventory/imimport.h"
 #include "inventory/imlongname.h"
-#include "output/displayname.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 
@@ -172,15 +171,6 @@ static ImRc giveUp(tmTxnDesc* txn, const ImBackupInsert& backup)
     return rc == imNotFound ? imOk : rc;
 }
 
-static bool isKnown(const ImBackupImport& change, const Chain& chain)
-{
-    if (!change.isMerged || !chain.same) return false;
-    const ImObjectDesc& object = change.backup.object;
-    outDiagf(HERE, "Version %s of %s%s is here already.", imFormatId(chain.same->id).c_str(),
-             outDisplayName(object.high).c_str(), outDisplayName(object.low).c_str());
-    return true;
-}
-
 ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport change)
 {
     Chain chain;
@@ -192,7 +182,7 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     if (const ImRc rc = readChain(txn, change, chain)) return rc;
     if (change.onlyDeactivates) return deactivateKnown(txn, change, *group, chain);
     if (const ImRc rc = findLeaders(txn, change, hasLeaders)) return rc;
-    if (!hasLeaders || isKnown(change, chain)) return giveUp(txn, backup);
+    if (!hasLeaders) return giveUp(txn, backup);
 
     const ImObject type = backup.object.type;
     if (type == ImObject::fileDelta) backup.object.type = ImObject::file;

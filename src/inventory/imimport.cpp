@@ -1,8 +1,10 @@
 // Imported filespaces, and their objects as the other side names them.
 #include "inventory/imimport.h"
 
+#include "bitfile/bfquery.h"
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
+#include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"
@@ -117,13 +119,25 @@ ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, bool& exists)
     int rc;
     for (const ArchiveObject& row :
          archiveObjects.scan(txn, rc, like.node, like.fs, like.type, like.high, like.low, like.copyGroup)) {
-        exists = !imIsArchiveDateNone(row) && whole(row) == whole(like);
+        exists = row.id < like.id && !imIsArchiveDateNone(row) && whole(row) == whole(like);
         if (exists) break;
     }
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }
 
-ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, ImImportDuplicate& duplicate)
+static ImRc hasSameContent(tmTxnDesc* txn, BackupObject row, const BackupObject& like, std::uint64_t size, bool& is)
+{
+    StoredObject stored;
+    BfObjectState state;
+    ImRc rc = imFetchInfo(txn, row);
+    if (!rc) rc = imGetObject(txn, row.id, stored);
+    const BfRc found = stored.size && !rc ? bfGetObjectState(txn, row.id, state) : bfOk;
+    is = row.info == like.info && (found || state.size == (size ? size + stored.headerSize.value_or(0) : 0));
+    return rc;
+}
+
+ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size,
+                         ImImportDuplicate& duplicate)
 {
     duplicate = {};
     const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
@@ -132,8 +146,11 @@ ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, ImImportDuplicate& d
     for (const ImState state : {ImState::active, ImState::inactive})
         if (const ImRc rc = imReadVersions(txn, like, state, versions)) return rc;
     for (const BackupObject& row : versions) {
-        if (duplicate.exists || row.inserted != like.inserted) continue;
-        duplicate = {true, row.state == ImState::active, row.id};
+        bool isSame = !size;
+        if (row.inserted != like.inserted || row.id >= like.id) continue;
+        if (const ImRc rc = size ? hasSameContent(txn, row, like, *size, isSame) : imOk) return rc;
+        if (isSame && (!duplicate.exists || row.state == like.state))
+            duplicate = {true, row.state == ImState::active, row.id};
     }
     return imOk;
 }

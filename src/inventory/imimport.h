@@ -18,13 +18,17 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id); // itself, or the next 
 [[nodiscard]] ImRc imImportFs(tmTxnDesc* txn, Filespace fs); // with that id, name, type and information; imExists
 
 // Whether the same object is here already, stored at the same time, so that an import leaves it out. The names are
-// whole, and of an archive all counts that its row has between the key and the class, but not its information.
+// whole, and of an archive all counts that its row has between the key and the class, but not its information. Clients
+// store a file twice within a second: what has an id from that of `like` on has come with the same import and is
+// another version, and so is one with other data or information.
 [[nodiscard]] ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, bool& exists);
 struct ImImportDuplicate {
     bool exists = false, isActive = false;
     std::uint64_t id = 0;
 };
-[[nodiscard]] ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, ImImportDuplicate& duplicate);
+// Without a size the data and information are not compared.
+[[nodiscard]] ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size,
+                                       ImImportDuplicate& duplicate);
 
 // An object with the names and the rest of the key that the row holds, and with an id that ends with these 32 bits.
 [[nodiscard]] ImRc imFindImportArchive(tmTxnDesc* txn, const ArchiveObject& like, std::uint32_t lowId,

@@ -66,6 +66,9 @@ static std::uint32_t daysFromDate(const ImObjectSet& set)
     return std::min(most, set.days + static_cast<std::uint32_t>(age));
 }
 
+static constexpr std::uint8_t lacksFiles = 2; // fixed: stored where archives have their hold
+bool imLacksFiles(const ArchiveObject& set) { return set.hold == lacksFiles; }
+
 static ArchiveObject rowOf(const ImObjectSet& set, const ImSetOfNode& part)
 {
     ArchiveObject row{part.node, imObjectSetFs, set.type, set.name, part.filespace, set.copyGroup, part.id, set.date};
@@ -76,6 +79,7 @@ static ArchiveObject rowOf(const ImObjectSet& set, const ImSetOfNode& part)
     if (set.hasContents) row.attribute = 1;
     row.setDays = daysFromDate(set);
     row.setData = part.data;
+    if (part.lacksFiles) row.hold = lacksFiles;
     row.setTime = static_cast<std::uint32_t>(DateToTime(set.volumeDate));
     row.retention = set.container;
     row.setStream = part.stream;

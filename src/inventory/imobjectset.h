@@ -17,6 +17,7 @@ struct ImSetOfNode {
     std::string filespace{}; // as people see it
     std::vector<std::string> filespaces{};
     std::uint8_t data = 1; // see ArchiveObject::setData
+    bool lacksFiles = false;
     std::optional<std::uint32_t> stream{};
     std::optional<std::string> streamPlace{};
 };
@@ -55,5 +56,6 @@ struct ImSetStream { // the numbers that a set and a node's part of it have on t
     std::uint64_t set = 0, part = 0;
     std::string place{}; // where the part begins, in the words of whoever reads it; empty: nobody has noted it
 };
+bool imLacksFiles(const ArchiveObject& set); // that it should have: no difference can build on it
 ImSetStream imStreamOf(const ArchiveObject& set);
 std::string imStreamPlace(const ImSetStream& stream); // for ImSetOfNode

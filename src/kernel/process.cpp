@@ -8,6 +8,7 @@
 
 #include "kernel/admavail.h"
 #include "kernel/media.h"
+#include "kernel/procoutcome.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/export.h"
@@ -105,11 +106,16 @@ static void tellStart(const Process& process)
                 FmtTimeStr(process.started));
 }
 
+static thread_local std::string outcome; // empty: as the result of the work says
+void procSetOutcome(std::string text) { outcome = std::move(text); }
+
 static void tellEnd(const Process& process, bool success)
 {
     const procStatus& status = *process.status;
     const Int number = process.number;
-    const Message<> ground = process.ground(), state = success ? RESP_PROC_SUCCESS : RESP_PROC_FAILURE;
+    const Message<> ground = process.ground();
+    std::string state = std::exchange(outcome, {});
+    if (state.empty()) state = outGetMsgText(success ? RESP_PROC_SUCCESS : RESP_PROC_FAILURE);
     const std::string time = FmtTimeStr(LocalDate()), bytes = outFmtNumber64(status.bytes);
     outStreamDesc* const out = process.foreground;
     if (!success)

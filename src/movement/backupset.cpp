@@ -10,6 +10,7 @@
 #include "admin/events/actsummary.h" // everything that has ended leaves its row there
 #include "bitfile/bfgenset.h"
 #include "bitfile/bforders.h"
+#include "bitfile/bfquery.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"
 #include "db/icvolhist.h"
@@ -22,12 +23,16 @@
 #include "inventory/imlongname.h"
 #include "inventory/imobjectset.h"
 #include "inventory/imresolve.h"
+#include "kernel/procoutcome.h"
+#include "messages/admin.h"
 #include "messages/bitfile.h"
+#include "messages/export.h"
 #include "messages/inventory.h"
 #include "output/displayname.h"
 #include "output/format.h"
 #include "output/outmsg.h"
 #include "policy/pmset.h"
+#include "storage/sstables.h"
 
 static constexpr std::uint8_t filespaceRecord = 8, formatLevel = 4; // fixed: stored
 
@@ -57,6 +62,7 @@ private:
     bool make();
     bool writeNodes();
     bool writeNode(const BackupSetNode& node);
+    bool leaveOut(const BackupSetNode& node, std::size_t nodesBefore);
     template <typename Take> ImRc forEach(tmTxnDesc* txn, ImBackupsWanted wanted, Take take) const;
     ImRc choose(const BackupSetNode& node, std::vector<Chosen>& chosen);
     ImRc chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Filespace& fs, std::vector<Chosen>& chosen,
@@ -72,7 +78,9 @@ private:
     ImRc read(std::uint64_t id, BackupObject& backup, std::uint64_t& size);
     bool isLeftOut(const BackupSetNode& node, const BackupObject& backup);
     VerbBuilder entryOf(const BackupSetNode& node, const BackupObject& backup, std::uint64_t size);
-    bool noteMissing(BfRc why);
+    bool countMissing(); // true
+    bool noteMissing(BfRc why, std::uint64_t id);
+    void nameMissing(std::uint64_t id) const;
     const std::string& className(std::uint32_t id);
 
     bool tellOutput(SsRc rc) const;
@@ -95,6 +103,8 @@ private:
     std::map<std::uint32_t, std::string> classNames;
     std::vector<std::int32_t> shreddingPools; // from which nothing may be taken
     std::uint64_t numberInNode = 0;
+    bool hasNothingNew = false; // a node, since its base
+    bool lacksNodes = false;
     std::atomic<std::uint64_t> failed{0};
     std::atomic<std::size_t> nodesDone{0};
     std::atomic<std::uint64_t> found{0}, itemsBefore{0}, bytesBefore{0}, failedBefore{0}; // of the node at hand
@@ -133,7 +143,8 @@ template <typename Take> ImRc BackupSet::forEach(tmTxnDesc* txn, ImBackupsWanted
     return rc == imEnd || rc == imNoFs ? imOk : rc;
 }
 
-// With a date only what has changed since then: what the node had no longer, and what was new.
+// With a date only what has changed since then: what the node had no longer, and what was new. What came or went within
+// that second may have been in time for the base or not, and does no harm twice.
 ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since,
                             std::vector<Chosen>& chosen) const
 {
@@ -143,7 +154,7 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     old.state = ImState::inactive;
     const ImRc rc = isWhole ? imOk : forEach(txn, std::move(old), [&](const BackupObject& row) {
         const Date gone = row.deactivated.value_or(foreverDate);
-        if (row.inserted < since && since < gone && gone < until) chosen.push_back({row.id, Chosen::hasGone});
+        if (row.inserted <= since && since <= gone && gone < until) chosen.push_back({row.id, Chosen::hasGone});
         return imOk;
     });
     if (rc) return rc;
@@ -151,7 +162,7 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     wanted.pointInTime = request.pointInTime;
     BfOrders orders;
     return forEach(txn, std::move(wanted), [&](const BackupObject& row) {
-        if (!isWhole && row.inserted <= since) return imOk;
+        if (row.inserted < since) return imOk;
         Chosen one{row.id};
         const ImRc failure = imGetRtrvOrder(txn, one.id, one.order, &orders);
         chosen.push_back(one);
@@ -205,7 +216,7 @@ ImRc BackupSet::chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date&
     wanted.pointInTime = request.pointInTime;
     const ImRc rc = forEach(txn, std::move(wanted), [&](const BackupObject& row) {
         auto& [inserted, id] = leaders[{row.high, row.low}];
-        if (row.inserted > since && row.inserted >= inserted) {
+        if (row.inserted >= since && row.inserted >= inserted) {
             inserted = row.inserted;
             id = row.id;
         }
@@ -369,25 +380,48 @@ ImRc BackupSet::read(std::uint64_t id, BackupObject& backup, std::uint64_t& size
     return rc;
 }
 
-// False when the set cannot go on.
-bool BackupSet::noteMissing(BfRc why)
+void BackupSet::nameMissing(std::uint64_t id) const
+{
+    ImObjectNames names;
+    BfVolumes ids;
+    std::string volumes;
+    const tmTxn txn(HERE);
+    if (!txn || imResolveObject(txn, id, names) || bfQueryObjectVolumes(txn, id, ids)) return;
+    for (const std::uint32_t volume : ids) {
+        VolumeName row{volume};
+        if (!volumeNames.fetch(txn, row)) volumes += (volumes.empty() ? "" : ", ") + row.name;
+    }
+    outTextLogf(procListener(), BF_BKSET_DAMAGED_SKIPPED, volumes, names.node, names.filespace, names.object);
+}
+
+bool BackupSet::countMissing()
 {
     failed++;
     ofNodes.back().failed++;
+    return true;
+}
+
+// False when the set cannot go on.
+bool BackupSet::noteMissing(BfRc why, std::uint64_t id)
+{
+    struct Reason {
+        BfRc why;
+        Message<Text> message;
+    };
+    static constexpr Reason ofFile[] = {{bfNotFound, BF_BKSET_OBJECT_NOT_FOUND},
+                                        {bfMoved, BF_BKSET_OBJECT_NOT_FOUND},
+                                        {bfDamaged, BF_RTRV_INTEGRITY_BITFILE},
+                                        {bfReadFailed, BF_RTRV_INPUT_ERROR_BITFILE},
+                                        {bfUnavailable, BF_RTRV_MEDIA_BITFILE}};
+    set.nodes.back().lacksFiles = true;
+    for (const Reason& reason : ofFile) {
+        if (reason.why != why) continue;
+        outTextLogf(procListener(), reason.message, request.command);
+        nameMissing(id);
+        return countMissing();
+    }
+    countMissing();
     switch (why) {
-    case bfNotFound:
-    case bfMoved:
-        outTextLogf(procListener(), BF_BKSET_OBJECT_NOT_FOUND, request.command);
-        return true;
-    case bfDamaged:
-        outTextLogf(procListener(), BF_RTRV_INTEGRITY_BITFILE, request.command);
-        return true;
-    case bfReadFailed:
-        outTextLogf(procListener(), BF_RTRV_INPUT_ERROR_BITFILE, request.command);
-        return true;
-    case bfUnavailable:
-        outTextLogf(procListener(), BF_RTRV_MEDIA_BITFILE, request.command);
-        return true;
     case bfSinkFailed:
         return tellOutput(output.failure());
     case bfCancelled:
@@ -409,7 +443,7 @@ bool BackupSet::write(const BackupSetNode& node, const BackupObject& backup, std
     const BfRc rc = size ? output.writeObject(storage, entry, backup.id, written, place)
                     : output.writeWithoutData(entry, backup.id, place) ? bfSinkFailed
                                                                        : bfOk;
-    if (rc) return noteMissing(rc);
+    if (rc) return noteMissing(rc, backup.id);
     if (place) own.contents.add(Verb(entry.finish()));
     items++;
     own.items++;
@@ -428,12 +462,12 @@ bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
     const bool isDelta =
         !rc && backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
     if (isDelta) rc = read(*backup.groupId, base, baseSize);
-    if (rc) return noteMissing(rc == imNotFound ? bfNotFound : bfInternal);
-    if (isLeftOut(node, backup) || (isDelta && isLeftOut(node, base))) {
-        failed++;
-        ofNodes.back().failed++;
-        return true;
+    if (rc == imNotFound) { // what has taken its place comes with the next difference
+        outTextLogf(procListener(), BF_BKSET_OBJECT_NOT_FOUND, request.command);
+        return countMissing();
     }
+    if (rc) return noteMissing(bfInternal, chosen.id);
+    if (isLeftOut(node, backup) || (isDelta && isLeftOut(node, base))) return countMissing();
     if (isDelta) {
         backup.type = ImObject::fileDelta;
         base.type = ImObject::fileBase;
@@ -507,7 +541,11 @@ bool BackupSet::writeNode(const BackupSetNode& node)
     if (isCancelled()) return tellOutput(ssCancelled);
     found = chosen.size();
     if (chosen.empty()) {
-        outTextLogf(procListener(), IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name, dataTypeOf(node));
+        if (node.base)
+            outTextLogf(procListener(), ADM_BKSET_NOTHING_TO_DO, request.command);
+        else
+            outTextLogf(procListener(), IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name, dataTypeOf(node));
+        hasNothingNew |= node.base != 0;
         return true;
     }
     outTextLogf(procListener(), IM_OBJSET_GEN_STARTED, node.name, request.name, dataTypeOf(node));
@@ -549,15 +587,30 @@ bool BackupSet::tellOutput(SsRc rc) const
     return false;
 }
 
+// What went wrong with one node harms no other, as long as the volumes take what comes.
+bool BackupSet::leaveOut(const BackupSetNode& node, std::size_t nodesBefore)
+{
+    if (isCancelled() || output.failure()) return false;
+    outTextLogf(procListener(), IM_OBJSET_GEN_FAILED, node.name, request.name, dataTypeOf(node));
+    lacksNodes = true;
+    if (set.nodes.size() == nodesBefore) return true;
+    set.nodes.pop_back();
+    ofNodes.pop_back();
+    places.pop_back();
+    const SsRc rc = output.endNode();
+    return !rc || tellOutput(rc);
+}
+
 bool BackupSet::writeNodes()
 {
     if (const SsRc rc = output.open()) return tellOutput(rc);
     for (const BackupSetNode& node : request.nodes) {
-        if (!writeNode(node)) return false;
+        const std::size_t before = set.nodes.size();
+        if (!writeNode(node) && !leaveOut(node, before)) return false;
         nodesDone++;
     }
     bfEndRtrv(storage);
-    if (set.nodes.empty()) return false;
+    if (set.nodes.empty()) return hasNothingNew && !lacksNodes;
     if (const SsRc rc = output.close()) return tellOutput(rc);
     notePlaces();
     return true;
@@ -625,6 +678,7 @@ bool BackupSet::make()
                         imDataTypeName(part.data));
         return false;
     }
+    if (set.nodes.empty()) return true; // there was nothing to do
     if (!RecordBackupSet(set, request.volumes.devClass->name, output.volumes(), request.commandText)) {
         outTextLogf(procListener(), IM_OBJSET_ERROR_LOGGING_VOLS, admNodeNameForId(set.nodes[0].node), request.name);
         return false;
@@ -638,7 +692,8 @@ bool BackupSet::run()
 {
     ActivitySummary row;
     row.start = LocalDate();
-    const bool isMade = make();
+    const bool isMade = make(), isWhole = isMade && !failed && !lacksNodes;
+    if (isMade && !isWhole) procSetOutcome(outGetMsgText(RESP_PROC_MISSING_FILES));
     row.number = pkGetThreadContext().process;
     row.activity = "BACKUPSETGEN";
     row.entity = request.name;
@@ -647,9 +702,9 @@ bool BackupSet::run()
     row.examined = row.affected + row.failed;
     row.bytes = bytes;
     row.processes = 1;
-    row.hasFailed = !isMade;
+    row.hasFailed = !isWhole;
     admInsertActivitySummary(std::move(row));
-    return isMade;
+    return isWhole;
 }
 
 bool RecordBackupSet(const ImObjectSet& set, const std::string& deviceClass, const std::vector<std::string>& volumes,

@@ -6,9 +6,23 @@
 #include "node/smfilers.h"
 #include "output/outmsg.h"
 
-// A file system of the same name comes before a virtual filespace, which gets another name then.
-static int findSource(const NodeSession& node, const std::string& name, NasPlace& place)
+static int addFilespace(NodeSession& node, const FilerFileSystem& system, const Filespace& like, NasBackup& backup)
 {
+    Filespace fs{backup.node, 0, system.name, system.type.substr(0, imLongestFsType), like.info};
+    fs.delimiter = like.delimiter;
+    fs.nameCode = like.nameCode;
+    fs.capacity = system.capacity;
+    fs.occupancy = system.occupancy;
+    const ImRc rc = imAddFs(*node.txn, fs);
+    backup.fs = fs.id;
+    return rc ? nodeReasonOf(node, rc) : int{nodeOk};
+}
+
+// A file system of the same name comes before a virtual filespace, which gets another name then and keeps what it has.
+static int findSource(NodeSession& node, const Filespace& fs, NasBackup& backup)
+{
+    const std::string& name = fs.name;
+    NasPlace& place = backup.place;
     const NodeFilerWork& work = *node.filerWork;
     NasFiler filer;
     std::set<std::string> taken;
@@ -16,13 +30,14 @@ static int findSource(const NodeSession& node, const std::string& name, NasPlace
     const ImRc found = nasFindPlace(*node.txn, work.node, name, place);
     if (found) return found == imNotFound ? int{nodeOk} : nodeReasonOf(node, found);
     if (const int reason = nodeAskFiler(node, work.nodeName, filer)) return reason;
-    if (!filer.find(name)) return nodeOk;
-    for (const FilerFileSystem& system : filer.systems) taken.insert(system.name);
+    const FilerFileSystem* const system = filer.find(name);
+    if (!system) return nodeOk;
+    for (const FilerFileSystem& one : filer.systems) taken.insert(one.name);
     outMsgf(ADM_VFS_NAME_CONFLICT_WARN, nodeNameForFilers(node), name);
     if (const ImRc rc = imAutoRenameVirtualFSMapping(work.node, name, taken, newName)) return nodeReasonOf(node, rc);
     outMsgf(NAS_VFS_RENAME_FS, nodeNameForFilers(node), name, work.nodeName, newName);
     place = {name};
-    return nodeOk;
+    return addFilespace(node, *system, fs, backup);
 }
 
 namespace
@@ -72,10 +87,11 @@ static int addImage(NodeSession& node, const Image& image)
     backup.fs = image.fs;
     backup.isFull = type == ImObject::imageBase;
     backup.occupancy = image.size;
-    ImRc rc = imGetFsName(*node.txn, backup.node, backup.fs, backup.filespace);
-    if (!rc) rc = imUpdateFsBackupStart(*node.txn, backup.node, backup.fs);
-    if (rc) return nodeReasonOf(node, rc);
-    if (const int reason = findSource(node, backup.filespace, backup.place)) return reason;
+    Filespace fs;
+    if (const ImRc rc = imGetFsDefinition(*node.txn, backup.node, backup.fs, fs)) return nodeReasonOf(node, rc);
+    backup.filespace = fs.name;
+    if (const int reason = findSource(node, fs, backup)) return reason;
+    if (const ImRc rc = imUpdateFsBackupStart(*node.txn, backup.node, backup.fs)) return nodeReasonOf(node, rc);
     if (const int reason = findPolicy(node, image, backup)) return reason;
     work.backup = std::move(backup);
     work.isComplete = true;

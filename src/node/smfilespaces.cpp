@@ -1,4 +1,5 @@
 // A client's filespaces: one for each file system that it keeps here.
+#include "node/smfilespaces.h"
 #include "command/admdirectory.h"
 #include "inventory/imfs.h"
 #include "inventory/imrestore.h"
@@ -151,10 +152,9 @@ static int SmDoFSDel(NodeSession& node, const Verb& verb)
 
 // ---- Queries -------------------------------------------------------------------------------------------------------
 
-static int sendFs(NodeSession& node, const Filespace& fs)
+VerbBuilder smDescribeFilespace(const Filespace& fs, bool isLong)
 {
     using namespace vb::FSQryRespEnhanced; // the other one has its first fields
-    const bool isLong = node.sess.funcMap.has(canUserId);
     VerbBuilder verb(isLong ? VB_FSQryRespEnhanced : VB_FSQryResp);
     verb.set(name, fs.name)
         .set(fsId, fs.id)
@@ -172,6 +172,12 @@ static int sendFs(NodeSession& node, const Filespace& fs)
             .set(deleteDate, fs.deletionDate.value_or(noDate))
             .set(maxPath, fs.longestPath.value_or(0))
             .set(objCount, fs.objectCount.value_or(0));
+    return verb;
+}
+
+static int sendFs(NodeSession& node, const Filespace& fs)
+{
+    VerbBuilder verb = smDescribeFilespace(fs, node.sess.funcMap.has(canUserId));
     return nodeSend(node, verb);
 }
 

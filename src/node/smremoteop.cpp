@@ -14,7 +14,14 @@
 
 namespace
 {
-enum RemoteStatus : std::uint8_t { isMoving = 1, hasSucceeded = 2, isCancelling = 4, hasFailed = 6, isUnknown = 7 };
+enum RemoteStatus : std::uint8_t {
+    isMoving = 1,
+    hasSucceeded = 2,
+    wasCancelled = 3,
+    isCancelling = 4,
+    hasFailed = 6,
+    isUnknown = 7
+};
 constexpr std::uint8_t backupKind = 1, restoreKind = 3; // as clients number them
 constexpr std::size_t tokenSize = 11;                   // the process's number and its date
 } // namespace
@@ -116,7 +123,25 @@ static int SmDoRemoteOpEndDef(NodeSession& node, const Verb& verb)
     return nodeSend(node, answer);
 }
 
-// What runs no longer has left a row in the summary.
+static int reasonOf(BfRc result)
+{
+    static constexpr std::pair<BfRc, int> reasons[] = {// fixed: sent
+                                                       {bfOk, nodeOk},
+                                                       {bfNoSpace, nodeNotWritable},
+                                                       {bfNotWritable, nodeNotWritable},
+                                                       {bfWriteFailed, 49},
+                                                       {bfNoPool, 48},
+                                                       {bfNoMountPoint, nodeNoMountPoint},
+                                                       {bfLockConflict, 233},
+                                                       {bfNoDrive, nodeUnavailable},
+                                                       {bfUnavailable, nodeUnavailable},
+                                                       {bfNoMemory, nodeNoMemory}};
+    for (const auto& [rc, reason] : reasons)
+        if (rc == result) return reason;
+    return nodeInternal;
+}
+
+// What runs no longer has left its result for a while, and a row in the summary.
 static int SmDoRemoteOpProgress(NodeSession& node, const Verb& verb)
 {
     using namespace vb::RemoteOpProgressResp;
@@ -132,10 +157,14 @@ static int SmDoRemoteOpProgress(NodeSession& node, const Verb& verb)
         answer.set(counter2, running->bytes).set(status, running->isCancelled ? isCancelling : isMoving);
     else if (admGetActivitySummary(process, started, ended))
         answer.set(status, isUnknown).set(rc, nodeNotFound);
-    else
+    else {
+        const BfRc result = nasResultOf(process, started).value_or(ended.hasFailed.value_or(0) ? bfInternal : bfOk);
         answer.set(counter2, ended.bytes)
-            .set(status, ended.hasFailed.value_or(0) ? hasFailed : hasSucceeded)
-            .set(rc, ended.hasFailed.value_or(0) ? nodeInternal : nodeOk);
+            .set(status, result == bfCancelled ? wasCancelled
+                         : result              ? hasFailed
+                                               : hasSucceeded)
+            .set(rc, result == bfCancelled ? nodeOk : reasonOf(result));
+    }
     return nodeSend(node, answer);
 }
 
@@ -157,7 +186,8 @@ static int SmDoRemoteOpQry(NodeSession& node, const Verb& verb)
     const std::uint8_t wanted = verb[vb::RemoteOpQry::opType];
     for (const NasRunning& running : nasListRunning()) {
         const std::uint8_t kind = running.restores ? restoreKind : backupKind;
-        const bool isOwn = running.nodeName == node.sess.id || running.administrator == node.sess.userId;
+        const bool isOwn = running.nodeName == node.sess.id ||
+                           (!node.sess.userId.empty() && running.administrator == node.sess.userId);
         if (!isOwn || (wanted && wanted != kind)) continue;
         const std::string name = tokenOf(running.number, running.started);
         VerbBuilder answer(VB_RemoteOpQryResp);

@@ -15,6 +15,7 @@
 #include "output/outmsg.h"
 #include "output/table.h"
 #include "platform/locale.h"
+#include "server/smexchange.h"
 #include "server/smissue.h"
 #include "session/signon/smkind.h"
 #include "session/smcancel.h"
@@ -218,6 +219,7 @@ struct AdminSession {
     SESSDESC& sess;
     const OutStream out;
     admCmdDesc cmd{};
+    std::unique_ptr<SmExchange> exchange{}; // of a program that exports or imports
 
     explicit AdminSession(SESSDESC& sess);
     ~AdminSession();
@@ -336,6 +338,11 @@ bool AdminSession::answer(const Verb& verb)
         return isServed;
     }
     default:
+        if (exchange)
+            return exchange->answer(verb, [this](const std::string& command) {
+                cmd.text = command;
+                return runCommand();
+            });
         smOutOfSequence(sess, verb);
         return false;
     }
@@ -343,12 +350,16 @@ bool AdminSession::answer(const Verb& verb)
 
 // ---- The session ---------------------------------------------------------------------------------------------------
 
+static std::unique_ptr<SmExchange> (*makeExchange)(SESSDESC& sess); // set before the start
+void smServeExchanges(std::unique_ptr<SmExchange> (*make)(SESSDESC& sess)) { makeExchange = make; }
+
 AdminSession::AdminSession(SESSDESC& sess)
     : sess(sess), out(outOpenStream(sess.language, catchNothing, StreamType::command))
 {
     cmd.out = out.get();
     cmd.administrator = sess.id;
     cmd.session->mustAcceptDate = !admCheckServerDate();
+    if (sess.kind == SessionKind::exportImport && makeExchange) exchange = makeExchange(sess);
     const Locked locked(sess.mutex);
     sess.adminStream = out; // who ends the session ends its output, too
 }

@@ -27,5 +27,7 @@ void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path
 
 // Before that.
 void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const std::string& returnTo);
-void HtSignOnForProxy(HtOutput& output, HtVisitor& visitor, const HtForm& form); // what the first page has sent
 void HtNewPasswordForm(HtOutput& output, const HtVisitor& visitor, const std::string& fault = {});
+
+// For a web proxy, whose URLs prove who asks, and not its own sign-on. `sent`: what a form has sent.
+void HtServeProxy(HtOutput& output, HtVisitor& visitor, std::string url, const std::optional<std::string>& sent);

@@ -1,5 +1,6 @@
 // The pages on which somebody says who he is.
 #include "command/admsettings.h"
+#include "kernel/strings.h"
 #include "messages/output.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
@@ -44,11 +45,24 @@ void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const
     page.html << "</table><p><button>" << HT_SIGNON_HEADER << "</button></p></form>";
 }
 
-void HtSignOnForProxy(HtOutput& output, HtVisitor& visitor, const HtForm& form)
+static void signOnForProxy(HtOutput& output, HtVisitor& visitor, const HtForm& form)
 {
     const HtRc rc = visitor.signOn(form.get("USERID"), form.get("PASSWORD"));
     if (rc != htOk || !visitor.makeToken()) return HtSignOnPage(output, visitor, rc ? rc : htInternal, "/");
     htProcessGetUrl(output, visitor, "/");
+}
+
+void HtServeProxy(HtOutput& output, HtVisitor& visitor, std::string url, const std::optional<std::string>& sent)
+{
+    const HtForm form(sent.value_or(""));
+    if (sent && url == "/SignOnPost") return signOnForProxy(output, visitor, form);
+    if (const HtRc rc = visitor.admitToken(url)) return HtSignOnPage(output, visitor, rc, "/");
+    if (strUpper(url) == "/LOGOFF") {
+        visitor.logOff();
+        return HtSignOnPage(output, visitor, htOk, "/");
+    }
+    if (sent) return htProcessPost(output, visitor, url, form);
+    htProcessGetUrl(output, visitor, url);
 }
 
 void HtNewPasswordForm(HtOutput& output, const HtVisitor& visitor, const std::string& fault)

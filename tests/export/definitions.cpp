@@ -114,7 +114,7 @@ TEST_F(Exports, PasswordsAreEnciphered)
     }
 }
 
-// An export that has begun to send files can go on after a halt; what others leave goes.
+// An export that has begun can go on after a halt; what others leave goes.
 TEST_F(Exports, AHaltSuspendsExportsToServers)
 {
     const auto add = [](const char* name, XiState state, XiPhase phase) {
@@ -145,12 +145,12 @@ TEST_F(Exports, AHaltSuspendsExportsToServers)
     server.halt();
     server.start();
     connect();
-    EXPECT_TRUE(untilTrue([&] { return countOf(exportSessions) == 2; }));
-    EXPECT_EQ(countOf(exportObjects), 2);
+    EXPECT_TRUE(untilTrue([&] { return countOf(exportSessions) == 3; }));
+    EXPECT_EQ(countOf(exportObjects), 3);
     const AdminReply reply = admin->run("query export state=suspended");
-    ASSERT_EQ(reply.rows.size(), 2U);
-    EXPECT_EQ(reply.rows[0][0], "HALF");
-    EXPECT_EQ(reply.rows[0][3], "");
+    ASSERT_EQ(reply.rows.size(), 3U);
+    EXPECT_EQ(reply.rows[1][0], "HALF");
+    EXPECT_EQ(reply.rows[1][3], "");
     EXPECT_TRUE(admin->run("suspend export half").says(XI_EXPORT_NOT_RUNNING));
     run("cancel export *");
     EXPECT_EQ(countOf(exportSessions) + countOf(exportFilespaces) + countOf(exportObjects) + countOf(exportObjectIds),

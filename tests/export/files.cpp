@@ -5,6 +5,7 @@
 #include "command/admdirectory.h"
 #include "inventory/imaccess.h"
 #include "inventory/imchange.h"
+#include "inventory/imdelete.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
 #include "inventory/imids.h"
@@ -28,6 +29,7 @@ class ExportedFiles : public testing::Test
 protected:
     ExportedFiles()
     {
+        pointsForget();
         smStartAdminSessions();
         server.addSystemAdmin("JOE", "joes");
         server.add(NodeRegistration{.name = "ANN", .password = "annsword"});
@@ -211,6 +213,34 @@ TEST_F(ExportedFiles, NewNamesLoseNothing)
     finish("delete filespace ann /her2");
     finish("restart export lost");
     EXPECT_EQ(joe->run("query export lost state=suspended").rc, RC_OK) << "what had gone over is missing there";
+}
+
+// A file that is replaced and expires before its turn goes over as it is then. What the other server does not take is
+// named here.
+TEST_F(ExportedFiles, NothingIsMissingWithoutAWord)
+{
+    static constexpr std::size_t files = 12;
+    std::uint64_t last = 0;
+    std::uint32_t deleted = 0;
+    for (std::size_t i = 0; i < files; i++) last = add("/" + std::to_string(i), 0);
+    run("setopt txngroupmax 4");
+    pointHold("xi.endBatch");
+    run("export node ann filedata=all toserver=there");
+    ASSERT_TRUE(pointAwait("xi.endBatch"));
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(imDeleteObject(txn, {.id = last}, deleted), imOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    add("/" + std::to_string(files - 1), 0);
+    pointRelease("xi.endBatch");
+    EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
+    EXPECT_EQ(read("/hom1").size(), files);
+
+    run("update stgpool backuppool maxsize=4k");
+    finish("export node ann filespace=/home filedata=all toserver=there");
+    EXPECT_EQ(read("/hom2").size(), 0u);
+    EXPECT_EQ(server.count(XI_OBJECT_NOT_TAKEN), files);
 }
 
 TEST_F(ExportedFiles, ACrashLeavesNoHalfGroups)

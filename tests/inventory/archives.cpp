@@ -166,7 +166,7 @@ TEST_F(ArchiveTest, ImportsKeepTheirDatesAndComeOnce)
         return done([&](tmTxnDesc* txn) { return changes.apply(txn); });
     };
     const auto exists = [&](const std::string& high, const Date& date, std::uint32_t of) {
-        ArchiveObject like{node, of, ImObject::file, high, "a", 1, 0, date};
+        ArchiveObject like{node, of, ImObject::file, high, "a", 1, UINT64_MAX, date};
         like.owner = "JOE";
         like.managementClass = pmDefaultClass;
         bool is = false;

@@ -304,16 +304,15 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
             const Name name{high, isActive ? "/active" : "/gone"};
             std::vector<ImChange> changes;
             for (const int version : order) changes.push_back(import(name, version, 3, isActive));
-            changes.push_back(import(name, order[1], 3, isActive)); // is left out
             EXPECT_EQ(change(noon, changes), imOk);
         }
     } while (std::next_permutation(order.begin(), order.end()));
 
     const auto find = [&](const Date& date, bool isActive) {
         ImImportDuplicate duplicate;
-        const BackupObject like{node, fs,  ImState::active, ImObject::file, "/0123", isActive ? "/active" : "/gone", 1,
-                                0,    date};
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return FindImportDuplicate(txn, like, duplicate); }), imOk);
+        const BackupObject like{
+            node, fs, ImState::active, ImObject::file, "/0123", isActive ? "/active" : "/gone", 1, UINT64_MAX, date};
+        EXPECT_EQ(done([&](tmTxnDesc* txn) { return FindImportDuplicate(txn, like, std::nullopt, duplicate); }), imOk);
         return std::pair(duplicate.exists, duplicate.isActive);
     };
     EXPECT_EQ(find(dateOf(3), true), std::pair(true, true));

@@ -198,20 +198,47 @@ ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass,
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
+static constexpr std::string_view fileMark = "FILE:";
+
+static bool addVolume(std::vector<std::string>& names, std::string_view name)
+{
+    if (name.empty() || name.size() > ssLongestVolName) return false;
+    names.emplace_back(name);
+    return true;
+}
+
 AdmValue admVolumeList(std::vector<std::string>& names)
 {
     return [&names](std::string_view value) {
-        std::string lines;
-        const bool isFile = strUpper(value.substr(0, 5)) == "FILE:";
-        if (isFile && fileReadAll(psInInstance(value.substr(5)), lines)) return false;
-        std::string_view rest = isFile ? std::string_view(lines) : value;
-        for (std::string_view item; isFile ? strTokenize(rest, "\n", item) : psNextListItem(rest, item);) {
-            if (isFile && (item.empty() || item.front() == '*')) continue;
-            if (item.empty() || item.size() > ssLongestVolName) return false;
-            names.emplace_back(item);
-        }
+        names.clear();
+        if (strUpper(value.substr(0, fileMark.size())) == fileMark) return addVolume(names, value);
+        for (std::string_view item; psNextListItem(value, item);)
+            if (!addVolume(names, item)) return false;
         return !names.empty();
     };
+}
+
+bool admIsVolumeFile(const std::vector<std::string>& names)
+{
+    return names.size() == 1 && strUpper(names.front().substr(0, fileMark.size())) == fileMark;
+}
+
+AdmRc admReadVolumeFile(const admCmdDesc& cmd, std::vector<std::string>& names)
+{
+    std::string lines;
+    if (!admIsVolumeFile(names)) return RC_OK;
+    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
+    const std::string file = names.front().substr(fileMark.size());
+    if (fileReadAll(psInInstance(file), lines)) {
+        outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, file);
+        return RC_IFILEOPEN;
+    }
+    names.clear();
+    std::string_view rest = lines;
+    for (std::string_view item; strTokenize(rest, "\n", item);)
+        if (!item.empty() && item.front() != '*' && !addVolume(names, item))
+            return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, item);
+    return names.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED) : RC_OK;
 }
 
 AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
@@ -263,6 +290,7 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
         return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const AdmRc rc = admFindBackupClass(cmd, className, volumes.devClass)) return rc;
+    if (const AdmRc rc = admReadVolumeFile(cmd, volumes.names)) return rc;
     if (!volumes.takesScratch && volumes.names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (type == IcBackupType::snapshot) volumes.ending = ".DBS";
@@ -320,6 +348,7 @@ AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::stri
     DevClassPointer devClass;
     if (findClass && !className.empty() && !findClass(className)) return RC_NOTFOUND;
     if (const AdmRc rc = admFindBackupClass(cmd, className, devClass)) return rc;
+    if (const AdmRc rc = admReadVolumeFile(cmd, names)) return rc;
     if (names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
     const PvrTypeRow* const type = pvrTypeOf(*devClass);
     AdmTable<BackupVolume> table(cmd, columns, AdmFormat::standard);

@@ -135,7 +135,10 @@ static AdmRc checkVolumes(const admCmdDesc& cmd, XiParms& parms, const Operands&
                                     {"PROXYNODEASSOC", 4}},
                                    XI_MEDIA_PARM_WITH_TOSERVER))
         return rc;
-    if (parms.toc) return admRefuse(cmd, RC_SYNTAX, XI_DEVCLASS_NO_TOC); // none can
+    if (parms.toc) { // none can
+        outTextf(cmd.out, XI_DEVCLASS_NO_TOC, given.className);
+        return RC_SYNTAX;
+    }
     if (!parms.usedVolumesFile.empty())
         if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     if (parms.preview) return RC_OK;
@@ -173,6 +176,8 @@ static AdmRc checkFilespaces(const admCmdDesc& cmd, XiParms& parms, const Operan
 
 static AdmRc check(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
 {
+    if (!parms.fileList.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "FILELIST"); // no export can do either
+    if (parms.noSpan) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "NOSPAN");
     if (const AdmRc rc = parms.server.empty() ? checkVolumes(cmd, parms, given) : checkServer(cmd, parms)) return rc;
     if (const AdmRc rc = checkDates(cmd, parms, given)) return rc;
     if (!given.classes.empty())

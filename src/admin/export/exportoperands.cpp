@@ -1,5 +1,6 @@
 #include "admin/export/exportoperands.h"
 
+#include "admin/database/dbcommands.h"
 #include "device/pvrclass.h"
 #include "device/tape/pvrtape.h"
 #include "messages/admin.h"
@@ -32,6 +33,7 @@ AdmRc xiFindClass(const admCmdDesc& cmd, const std::string& name, AsSdVolumes& v
     if (!volumes.devClass) return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
     const PvrTypeRow* const type = pvrTypeOf(*volumes.devClass);
     if (!type || type->type == filerTapes) return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_BAD_DEVTYPE, name);
+    if (const AdmRc rc = admReadVolumeFile(cmd, volumes.names)) return rc;
     for (std::string& volume : volumes.names) volume = type->fullName(*volumes.devClass, volume);
     return RC_OK;
 }

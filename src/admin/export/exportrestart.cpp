@@ -56,7 +56,9 @@ static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiPa
     moveBack(saved, "FROMDATE", "FROMTIME", 5, session.started, parms.from);
     moveBack(saved, "TODATE", "TOTIME", 3, session.started, parms.to);
     parms.identifier = session.identifier;
-    parms.isRestartable = parms.isRestarted = true;
+    parms.isRestartable = true;
+    if (session.phase == XiPhase::definitions) return RC_OK; // they all go again
+    parms.isRestarted = true;
     parms.replaceDefs = parms.previewImport = parms.proxyNodeAssoc = false;
     parms.mergeFilespaces = true; // they are there by now
     return RC_OK;
@@ -73,7 +75,7 @@ static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
     int rc;
     for (const ExportFilespace& row : exportFilespaces.scan(txn, rc, parms.identifier))
         parms.restartFilespaces.push_back({row.node, row.name, row.nameOnTarget, row.state});
-    if (rc || parms.restartFilespaces.empty()) return rc;
+    if (rc || parms.restartFilespaces.empty() || !parms.isRestarted) return rc;
     parms.nodes.clear();
     parms.domains.clear();
     parms.filespaces.clear();
@@ -90,6 +92,7 @@ static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
 // What has another name now would stay here without a word.
 static AdmRc checkNames(const admCmdDesc& cmd, tmTxnDesc* txn, const XiParms& parms)
 {
+    if (!parms.isRestarted) return RC_OK;
     for (const XiRestartFs& fs : parms.restartFilespaces) {
         std::uint32_t id = 0;
         const std::optional<std::uint32_t> node = admGetNodeId(fs.node);

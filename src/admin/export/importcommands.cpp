@@ -65,6 +65,8 @@ static AdmRc check(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
 {
     const bool areGiven = !parms.filespaces.empty() || !parms.uniFilespaces.empty();
     if (given.className.empty()) return admRefuse(cmd, RC_SYNTAX, XI_NO_PARMS);
+    if (!parms.fileList.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "FILELIST"); // no import can do either
+    if (parms.toc) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "TOC");
     if (areGiven && parms.fileData == XiFileData::none) return admRefuse(cmd, RC_SYNTAX, XI_IMP_FS_NO_FILEDATA);
     if (parms.mergeFilespaces && parms.datesRelative) return admRefuse(cmd, RC_SYNTAX, XI_MERGE_RELATIVE);
     if (const AdmRc rc = xiFindClass(cmd, given.className, parms.volumes)) return rc;

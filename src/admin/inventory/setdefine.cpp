@@ -192,7 +192,7 @@ static AdmRc defineSet(admCmdDesc& cmd)
     std::vector<std::string> nodes;
     std::string className;
     const AdmValue aVolumeList = admVolumeList(definition.volumes.names);
-    if (const AdmRc rc = admOperands(cmd, 2, {aNameList(nodes), aName(set.name, admLongestSetPrefix)},
+    if (const AdmRc rc = admOperands(cmd, 2, {aPatternList(nodes), aName(set.name, admLongestSetPrefix)},
                                      {{"DESCRIPTION", 4, aText(set.description, 255)},
                                       {"DEVCLASS", 3, aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
                                       {"RETENTION", 3, aSetRetention(set.days), ADM_INV_BACKUPSET_RETENTION},
@@ -204,6 +204,7 @@ static AdmRc defineSet(admCmdDesc& cmd)
                                       {"TOCMGMTCLASS", 5, aName(definition.tocClass, pmLongestName), PM_INV_MC_NAME}}))
         return rc;
     if (const AdmRc rc = admDemandFiles(cmd)) return rc;
+    if (const AdmRc rc = admReadVolumeFile(cmd, definition.volumes.names)) return rc;
     if (const AdmRc rc = admFindNodes(cmd, nodes, definition.nodes)) return rc;
     if (const AdmRc rc = admDropForeignNodes(cmd, definition.nodes)) return rc;
     if (const AdmRc rc = admFindSetClass(cmd, className, definition.volumes.devClass)) return rc;

@@ -6,6 +6,8 @@
 #include "admin/storage/storagecommands.h"
 #include "command/admsettings.h"
 #include "inventory/imids.h"
+#include "inventory/imobjectset.h"
+#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/inventory.h"
@@ -20,9 +22,9 @@ namespace
 {
 struct Operands {
     std::vector<std::string> nodes{};
-    AdmFsNames filespaces{};
+    AdmFsNames given{};                   // a list of filespaces
+    std::vector<AdmFsNames> filespaces{}; // each item of it
     std::string className{};
-    std::optional<Date> pointInTime{};
     unsigned data = 1;  // see aSetData
     std::string base{}; // the name of a series of sets
     BackupSetData baseData = BackupSetData::files;
@@ -32,30 +34,44 @@ struct Operands {
 };
 } // namespace
 
+static AdmRc readFilespaces(const admCmdDesc& cmd, Operands& operands)
+{
+    std::vector<std::string> items;
+    std::string_view rest(operands.given.text);
+    if (operands.given.nameType != FsNameType::id)
+        for (std::string_view item; psNextListItem(rest, item);) items.emplace_back(item);
+    if (items.empty()) items.push_back(operands.given.text); // ids are a list in any case
+    for (const std::string& item : items) {
+        AdmFsNames& names = operands.filespaces.emplace_back(operands.given);
+        names.text = item;
+        if (const AdmRc rc = admReadFsNames(cmd, names)) return rc;
+    }
+    return RC_OK;
+}
+
 static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest& request)
 {
     request.description = "No Description";
     const Date now = LocalDate();
-    const auto inTime = [&operands, now](AdmValue (*value)(Date&)) -> AdmValue {
-        return [&operands, now, value](std::string_view text) {
-            if (!operands.pointInTime) operands.pointInTime = now;
-            return value(*operands.pointInTime)(text);
-        };
+    Date& until = request.pointInTime;
+    std::optional<Date> day, time;
+    const auto given = [now](std::optional<Date>& to, AdmValue (*value)(Date&)) -> AdmValue {
+        return [&to, now, value](std::string_view text) { return value(to.emplace(now))(text); };
     };
     if (const AdmRc rc = admOperands(cmd, 2,
-                                     {aNameList(operands.nodes), aName(request.name, admLongestSetPrefix),
-                                      aText(operands.filespaces.text, SIZE_MAX)},
+                                     {aPatternList(operands.nodes), aName(request.name, admLongestSetPrefix),
+                                      aText(operands.given.text, SIZE_MAX)},
                                      {{"DESCRIPTION", 4, aText(request.description, 255)},
                                       {"DEVCLASS", 3, aName(operands.className, ssLongestName), ADM_INV_DEVCLASS_NAME},
-                                      {"CODETYPE", 5, aFsCodeType(operands.filespaces)},
-                                      {"NAMETYPE", 5, aFsNameType(operands.filespaces)},
+                                      {"CODETYPE", 5, aFsCodeType(operands.given)},
+                                      {"NAMETYPE", 5, aFsNameType(operands.given)},
                                       {"RETENTION", 3, aSetRetention(request.days), ADM_INV_BACKUPSET_RETENTION},
                                       {"SCRATCH", 3, aYesNo(request.volumes.takesScratch)},
                                       {"VOLUMENAMES", 3, admVolumeList(request.volumes.names), ADM_INV_VOLUME_NAME},
                                       {"VOLUMES", 3, admVolumeList(request.volumes.names), ADM_INV_VOLUME_NAME},
                                       {"WAIT", 1, aYesNo(operands.waits)},
-                                      {"PITDATE", 4, inTime(aDate), CS_INV_BEGINDATE},
-                                      {"PITTIME", 4, inTime(aTime), CS_INV_BEGINTIME},
+                                      {"PITDATE", 4, given(day, aDate), CS_INV_BEGINDATE},
+                                      {"PITTIME", 4, given(time, aTime), CS_INV_BEGINTIME},
                                       {"BASEDATATYPE", 9,
                                        aWord<BackupSetData>(operands.baseData, {{"FILE", 4, BackupSetData::files},
                                                                                 {"IMAGE", 5, BackupSetData::images}}),
@@ -66,13 +82,17 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
                                       {"DATATYPE", 5, aSetData(operands.data), ADM_INV_ARG_VALUE},
                                       {"ALLOWSHREDDABLE", 10, aYesNo(request.takesShreddable)}}))
         return rc;
-    if (operands.pointInTime && *operands.pointInTime > now)
-        return admRefuse(cmd, RC_SYNTAX, CS_INV_BEGINDATE, DateTimeStr(*operands.pointInTime));
-    request.pointInTime = operands.pointInTime.value_or(noDate);
+    if (day || time) {
+        const Date start = day.value_or(now), clock = time.value_or(noDate);
+        until = {start.year, start.month, start.day, clock.hour, clock.minute, clock.second};
+    }
+    if (until > now) return admRefuse(cmd, RC_SYNTAX, CS_INV_BEGINDATE, DateTimeStr(until));
+    if (admIsVolumeFile(request.volumes.names))
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, request.volumes.names.front());
     request.hasBase = !operands.base.empty();
     if (!request.volumes.takesScratch && request.volumes.names.empty())
         return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
-    return admReadFsNames(cmd, operands.filespaces);
+    return readFilespaces(cmd, operands);
 }
 
 // ---- What each node has --------------------------------------------------------------------------------------------
@@ -100,7 +120,8 @@ static ImRc findBase(tmTxnDesc* txn, const Operands& operands, const Node& node,
     if (const ImRc rc = admFindSetsOfNode(txn, node, wanted, found)) return rc;
     for (const AdmFoundSet& candidate : found) {
         const ArchiveObject& set = candidate.set;
-        const bool isOther = set.type != ImObject::objectSet || set.setData.value_or(1) != static_cast<int>(data);
+        const bool isOther =
+            set.type != ImObject::objectSet || set.setData.value_or(1) != static_cast<int>(data) || imLacksFiles(set);
         if (isOther || set.inserted <= one.since) continue;
         one.base = set.id;
         one.since = set.inserted;
@@ -113,10 +134,15 @@ static AdmRc addNode(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& oper
 {
     BackupSetNode one{node.id, node.name, node.platform, node.domain};
     one.data = data;
-    ImRc rc = admForEachFs(txn, node.id, operands.filespaces, [&](const Filespace& fs) {
-        if (isWanted(cmd, request, one, fs)) one.filespaces.push_back(fs);
+    ImRc rc = imOk;
+    const auto add = [&](const Filespace& fs) {
+        const bool isNew = std::none_of(one.filespaces.begin(), one.filespaces.end(),
+                                        [&fs](const Filespace& other) { return other.id == fs.id; });
+        if (isNew && isWanted(cmd, request, one, fs)) one.filespaces.push_back(fs);
         return true;
-    });
+    };
+    for (const AdmFsNames& names : operands.filespaces)
+        if (!rc) rc = admForEachFs(txn, node.id, names, add);
     if (rc) return admReplyIm(cmd, rc);
     if (one.filespaces.empty()) {
         outTextf(cmd.out, IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name,
@@ -163,6 +189,7 @@ static AdmRc generate(admCmdDesc& cmd)
     Operands operands;
     BackupSetRequest request;
     if (const AdmRc rc = readOperands(cmd, operands, request)) return rc;
+    if (const AdmRc rc = request.volumes.names.empty() ? RC_OK : admDemandFiles(cmd)) return rc;
     std::vector<std::string> nodes;
     if (const AdmRc rc = admFindNodes(cmd, operands.nodes, nodes)) return rc;
     if (const AdmRc rc = admDropForeignNodes(cmd, nodes)) return rc;

@@ -1,7 +1,6 @@
 // HTML: a web proxy gets the pages of this server as the output of a command, and hands them on to browsers.
 #include "command/operands.h"
 #include "kernel/options.h"
-#include "kernel/strings.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
@@ -21,7 +20,6 @@ private:
 };
 } // namespace
 
-// The URL proves who asks for the page, not the proxy's own sign-on.
 static AdmRc htmlCommand(admCmdDesc& cmd)
 {
     std::string url = "/";
@@ -35,18 +33,7 @@ static AdmRc htmlCommand(admCmdDesc& cmd)
         return RC_NOTAVAILABLE;
     }
     CommandOutput output(cmd.out);
-    const HtForm form(sent.value_or(""));
-    if (sent && url == "/SignOnPost")
-        HtSignOnForProxy(output, visitor, form);
-    else if (const HtRc rc = visitor.admitToken(url))
-        HtSignOnPage(output, visitor, rc, "/");
-    else if (strUpper(url) == "/LOGOFF") {
-        visitor.logOff();
-        HtSignOnPage(output, visitor, htOk, "/");
-    } else if (sent)
-        htProcessPost(output, visitor, url, form);
-    else
-        htProcessGetUrl(output, visitor, url);
+    HtServeProxy(output, visitor, url, sent);
     return RC_OK;
 }
 

@@ -14,8 +14,18 @@
 #include "output/outmsg.h"
 #include "policy/policy.h"
 #include "session/verbs/verbs.h"
+#include "storage/ss.h"
+#include "storage/ssformat.h"
 
 // ---- Where to ------------------------------------------------------------------------------------------------------
+
+static bool canHoldContents(const std::string& name) // where clients' files can lie
+{
+    StoragePool pool;
+    pool.name = name;
+    const tmTxn txn(HERE);
+    return txn && !ssFindPool(txn, pool) && ssIsNative(pool);
+}
 
 TocPolicy tocFindDestination(std::uint32_t node, const std::string& className, TocDestination& destination)
 {
@@ -30,7 +40,7 @@ TocPolicy tocFindDestination(std::uint32_t node, const std::string& className, T
     if (!itsClass->backup) return TocPolicy::noCopyGroup;
     destination.copyGroup = itsClass->backup->id;
     destination.pool = itsClass->backup->tocPool;
-    return destination.pool.empty() ? TocPolicy::noPool : TocPolicy::found;
+    return canHoldContents(destination.pool) ? TocPolicy::found : TocPolicy::noPool;
 }
 
 // ---- Entries -------------------------------------------------------------------------------------------------------

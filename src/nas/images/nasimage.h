@@ -107,3 +107,4 @@ struct NasRunning { // for others who ask
 };
 NasRunning nasDescribe(const NasProcess& process);
 std::vector<NasRunning> nasListRunning();
+std::optional<BfRc> nasResultOf(ProcessNumber number, const Date& started); // of the last ones that have ended

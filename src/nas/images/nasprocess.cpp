@@ -1,6 +1,7 @@
 #include "nas/images/nasprocess.h"
 
 #include <algorithm>
+#include <deque>
 
 #include "admin/events/actsummary.h" // every process leaves a row there
 #include "messages/bitfile.h"
@@ -13,6 +14,13 @@
 static pkMutex mutex("&BFV->remoteMutex");
 static pkCondition oneEnded("&BFV->remoteEnded");
 static std::vector<NasProcessPointer> active GUARDED_BY(mutex);
+
+struct Ended {
+    ProcessNumber number = 0;
+    Date started{};
+    BfRc result = bfOk;
+};
+static std::deque<Ended> lastEnded GUARDED_BY(mutex);
 
 // ---- Who may work where --------------------------------------------------------------------------------------------
 
@@ -71,6 +79,22 @@ void NasProcess::tellEnd() const
                     static_cast<int>(number));
 }
 
+void NasProcess::noteResult() const
+{
+    static constexpr std::size_t most = 100;
+    const Locked lock(mutex);
+    lastEnded.push_back({number, started, result});
+    if (lastEnded.size() > most) lastEnded.pop_front();
+}
+
+std::optional<BfRc> nasResultOf(ProcessNumber number, const Date& started)
+{
+    const Locked lock(mutex);
+    for (const Ended& one : lastEnded)
+        if (one.number == number && one.started == started) return one.result;
+    return std::nullopt;
+}
+
 void NasProcess::summarize() const
 {
     ActivitySummary row;
@@ -127,6 +151,7 @@ bool NasProcess::work()
     if (isCancelled() && result) result = bfCancelled;
     const bool hadData = result != bfNoData;
     if (!hadData) result = bfOk;
+    noteResult();
     summarize(); // for those who find it running no longer
     letGo();     // who hears of the end can begin the next one at once
     if (hadData)

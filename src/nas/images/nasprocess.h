@@ -53,6 +53,7 @@ private:
     [[nodiscard]] BfRc admit(const NasProcessPointer& self) const;
     bool isInTheWayOf(const NasProcess& other) const;
     void tellEnd() const;
+    void noteResult() const;
     void summarize() const;
     bool work();
 };

@@ -97,7 +97,7 @@ struct Conversation {
 static Conversation conversations[] = {{httpRequest, smRefuseBrowser},
                                        {VB_WebConsoleOpen, nullptr},
                                        {VB_SignOn1, SmTolvSession},
-                                       {VB_ProxyClient, nullptr}};
+                                       {VB_ProxyClient, smProxySetup}};
 
 static Conversation* findConversation(std::uint32_t firstVerb)
 {

@@ -52,6 +52,7 @@ void HandleNodeSession(SESSDESC& sess, SignOn& signOn);
 void smServerNodeSetup(SESSDESC& sess, SignOn& signOn);
 void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& client);
 void smAdminSetup(SESSDESC& sess, SignOn& signOn);
+void smProxySetup(SESSDESC& sess, const Verb& first); // a web proxy, whose session has no kind
 void smServerSetup(SESSDESC& sess, SignOn& signOn);
 void smServerRegistration(SESSDESC& sess, SignOn& signOn);
 void DoDbServer(SESSDESC& sess, SignOn& signOn);

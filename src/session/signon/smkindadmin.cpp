@@ -1,11 +1,14 @@
 // Administrators, and programs that work with an administrator's rights.
 #include "command/admadmin.h"
+#include "kernel/options.h"
+#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"
 #include "session/signon/smpw.h"
+#include "session/verbs/verbs.h"
 
 static void refusePassword(SESSDESC& sess)
 {
@@ -52,4 +55,20 @@ void smAdminSetup(SESSDESC& sess, SignOn& signOn)
     const AtEnd close([&name] { admCloseAdmin(name); });
     signOn.password.swap(admin.password);
     authenticate(sess, signOn, admin);
+}
+
+void smProxySetup(SESSDESC& sess, const Verb& first)
+{
+    {
+        const Locked locked(sess.mutex);
+        sess.clientType = ClientType::admin;
+        sess.platform = "Web Proxy";
+        sess.id = strUpper(first[vb::ProxyClient::adminName]);
+    }
+    sess.authRequired = true;
+    if (!options.adminOnClientPort && sess.connection->onClientPort().value_or(false))
+        return smRefuse(sess, {SESS_REFU_ADMIN_ON_CLIENT_THREAD, signOnUnknown});
+    if (!smIsAdminEnabled(sess.id)) return smRefuse(sess, {SESS_REFU_DISABLED, signOnNotNow});
+    SignOn signOn;
+    smAdminSetup(sess, signOn);
 }

@@ -1,0 +1,445 @@
+// Programs that export and import over an administrative session of their own. They name what they want, get the
+// answers of the queries that show its definitions, and the verbs that describe its objects; and they bring filespaces
+// and access rules. What belongs to an export is found and written as for any other one, and only its records become
+// verbs here. The objects' data stays where it is: it is read and stored by sessions of its node.
+#include "admin/nodes/admrights.h"
+#include "command/admadmin.h"
+#include "command/operands.h"
+#include "export/xiexportdefs.h"
+#include "export/xiimportfiles.h"
+#include "inventory/imaccess.h"
+#include "inventory/imfs.h"
+#include "inventory/imspacemgquery.h"
+#include "kernel/bytes.h"
+#include "kernel/strings.h"
+#include "node/smfilespaces.h"
+#include "server/smexchange.h"
+#include "session/session.h"
+#include "session/verbs/verbs.h"
+
+// ---- Records as verbs ----------------------------------------------------------------------------------------------
+
+namespace
+{
+class ProgramOutput final : public XiOutput
+{
+public:
+    explicit ProgramOutput(SESSDESC& sess) : sess(sess) { takesData = false; }
+    XiRc open() override { return xiOk; }
+    XiRc write(std::span<const std::byte> record) override;
+    XiRc writeFilespace(std::span<const std::byte> record, const std::string& node, const std::string& name) override;
+    XiRc beginTxn() override { return send(VerbBuilder(VB_BeginTxnEnhanced)); }
+    XiRc endTxn(std::vector<std::uint64_t>& leftOut) override;
+    XiRc close(XiRc result) override { return result; }
+    XiRc send(VerbBuilder verb) { return SmSendVerb(sess, verb) ? xiSessionLost : xiOk; }
+
+    bool tellsPlaces = true; // filespaces and rules; objects alone are told without them
+
+private:
+    SESSDESC& sess;
+};
+} // namespace
+
+template <typename Row> static Row rowOf(const XiLayout<Row>& layout, std::span<const std::byte> record)
+{
+    Row row;
+    (void)layout.get(record, xiVersion, row); // it was made here
+    return row;
+}
+
+static std::uint8_t inventoryType(std::uint8_t code) { return static_cast<std::uint8_t>(xiStreamToObjType(code)); }
+
+static VerbBuilder verbOf(const XiBackupRecord& backup)
+{
+    namespace V = vb::XIBackup;
+    VerbBuilder verb(VB_XIBackup);
+    verb.set(V::node, backup.node).set(V::filespace, backup.filespace).set(V::objType, inventoryType(backup.type));
+    verb.set(V::hl, backup.high).set(V::ll, backup.low).set(V::copyGroup, backup.copyGroup);
+    verb.set(V::mgmtClass, backup.managementClass).set(V::owner, backup.owner);
+    verb.set(V::objInfo, xiBytesOf(backup.info)).set(V::size, backup.size).set(V::objId, backup.id);
+    verb.set(V::insertDate, backup.inserted).set(V::deactivateDate, backup.deactivated);
+    verb.set(V::groupCount, backup.groupCount).set(V::groups, xiBytesOf(backup.groups));
+    verb.set(V::deactivateOnly, backup.onlyDeactivates);
+    return verb;
+}
+
+static VerbBuilder verbOf(const XiArchiveRecord& archive)
+{
+    namespace V = vb::XIArchive;
+    VerbBuilder verb(VB_XIArchive);
+    verb.set(V::node, archive.node).set(V::filespace, archive.filespace).set(V::objType, inventoryType(archive.type));
+    verb.set(V::hl, archive.high).set(V::ll, archive.low).set(V::copyGroup, archive.copyGroup);
+    verb.set(V::mgmtClass, archive.managementClass).set(V::owner, archive.owner);
+    verb.set(V::description, archive.description).set(V::objInfo, xiBytesOf(archive.info));
+    verb.set(V::size, archive.size).set(V::objId, archive.id).set(V::insertDate, archive.inserted);
+    verb.set(V::attr74, archive.attribute).set(V::retentionInit, archive.retention);
+    return verb;
+}
+
+static VerbBuilder verbOf(const XiSpaceMgRecord& file)
+{
+    namespace V = vb::XISpaceMg;
+    VerbBuilder verb(VB_XISpaceMg);
+    verb.set(V::node, file.node).set(V::filespace, file.filespace).set(V::extObjId, xiBytesOf(file.externalId));
+    verb.set(V::mgmtClass, file.managementClass).set(V::objInfo, xiBytesOf(file.info)).set(V::size, file.size);
+    verb.set(V::objId, file.id).set(V::insertDate, file.inserted).set(V::alias, file.alias);
+    return verb;
+}
+
+static constexpr std::uint8_t ofArchives = 10, ofBackups = 11, ofBoth = 1; // fixed: sent
+
+static VerbBuilder verbOf(const XiAccessRule& rule)
+{
+    namespace V = vb::XIAuth;
+    VerbBuilder verb(VB_XIAuth);
+    verb.set(V::node, rule.node).set(V::owner, rule.owner).set(V::authNode, rule.accessNode);
+    verb.set(V::ruleType, rule.copy == 1 ? ofBackups : rule.copy == 2 ? ofArchives : ofBoth);
+    verb.set(V::authOwner, rule.accessOwner).set(V::filespace, rule.filespace);
+    verb.set(V::hl, rule.high).set(V::ll, rule.low);
+    return verb;
+}
+
+XiRc ProgramOutput::write(std::span<const std::byte> record)
+{
+    switch (static_cast<XiType>(record[2])) {
+    case XiType::backup:
+        return send(verbOf(rowOf(xiBackupRecords, record)));
+    case XiType::archive:
+        return send(verbOf(rowOf(xiArchiveRecords, record)));
+    case XiType::spaceManaged:
+        return send(verbOf(rowOf(xiSpaceMgRecords, record)));
+    case XiType::accessRule:
+        return tellsPlaces ? send(verbOf(rowOf(xiAccessRuleLayout, record))) : xiOk;
+    default:
+        return xiOk; // the answers of the queries tell the rest
+    }
+}
+
+XiRc ProgramOutput::writeFilespace(std::span<const std::byte>, const std::string& node, const std::string& name)
+{
+    Filespace fs;
+    const tmTxn txn(HERE);
+    const std::optional<std::uint32_t> id = admGetNodeId(node);
+    if (!tellsPlaces) return xiOk;
+    if (!txn || !id || imGetFsId(txn, *id, name, fs.id) || imGetFsDefinition(txn, *id, fs.id, fs)) return xiRefused;
+    return send(smDescribeFilespace(fs, true));
+}
+
+XiRc ProgramOutput::endTxn(std::vector<std::uint64_t>&)
+{
+    if (const XiRc rc = send(VerbBuilder(VB_EndTxnEnhanced))) return rc;
+    if (SmFlushVerb(sess)) return xiSessionLost;
+    const Verb answer = SmRecvVerb(sess);
+    if (!answer) return xiSessionLost;
+    return answer.code() == VB_EndTxnResp && answer[vb::EndTxnResp::vote] == 1 ? xiOk : xiTxnFailed;
+}
+
+// ---- The conversation ----------------------------------------------------------------------------------------------
+
+namespace
+{
+enum Reason : std::uint8_t { done = 0, failed = 1, notFound = 2, undone = 3, noFilespace = 20, notAuthorized = 36 };
+
+class Exchange final : public SmExchange
+{
+public:
+    explicit Exchange(SESSDESC& sess) : sess(sess) { wanted.administrator = sess.id; }
+    bool answer(const Verb& verb, const Run& run) override;
+
+private:
+    bool reply(VerbBuilder verb) { return !SmSendVerb(sess, verb) && !SmFlushVerb(sess); }
+    bool replyEnd(Reason reason);
+
+    Reason prepare(const Verb& verb);
+    Reason takeList(std::uint32_t list, std::span<std::byte> names);
+    bool tellDefinitions(const Verb& verb, const Run& run);
+    bool query(std::uint32_t type, const std::string& command, const Run& run);
+    bool queryPolicy(const Run& run);
+    bool queryNodes(bool withFiles, const Run& run);
+    bool tellObjects(const Verb& verb);
+
+    Reason tellFilespaces(const Verb& verb);
+    Reason bringFilespace(const Verb& verb);
+    Reason bringRule(const Verb& verb);
+
+    SESSDESC& sess;
+    XiParms wanted;
+    Reason ofTxn = done; // the first failure since the program has ended a transaction
+};
+} // namespace
+
+bool Exchange::replyEnd(Reason reason)
+{
+    VerbBuilder end(VB_EndTxn);
+    end.set(vb::EndTxn::vote, reason ? 2 : 1).set(vb::EndTxn::reason, reason);
+    return reply(std::move(end));
+}
+
+// ---- What a program wants ------------------------------------------------------------------------------------------
+
+static std::vector<std::string> listOf(std::string_view text)
+{
+    std::vector<std::string> items;
+    for (std::string_view item; strNextCommaItem(text, item);)
+        if (!item.empty()) items.emplace_back(item);
+    return items;
+}
+
+// Three lists of filespaces have their places and lengths in front.
+static std::vector<std::string> listAt(std::span<const std::byte> record, std::size_t at)
+{
+    if (record.size() < at + 4) return {};
+    const std::size_t from = be16(&record[at]), size = be16(&record[at + 2]);
+    if (from > record.size() || size > record.size() - from) return {};
+    return listOf({reinterpret_cast<const char*>(record.data()) + from, size});
+}
+
+Reason Exchange::takeList(std::uint32_t list, std::span<std::byte> names)
+{
+    enum : std::uint32_t { domains, classes, admins, nodes, filespaces }; // fixed: sent
+    const std::string text = strUpper({reinterpret_cast<const char*>(names.data()), names.size()});
+    admCmdDesc cmd;
+    cmd.name = wanted.command;
+    switch (list) {
+    case domains:
+        wanted.domains = listOf(text);
+        return done;
+    case classes:
+        return admReadClasses(cmd, listOf(text), wanted.classes) ? failed : done;
+    case admins:
+        wanted.admins = listOf(text);
+        return done;
+    case nodes:
+        wanted.nodes = listOf(text);
+        return xiFindNodes(wanted).empty() ? notFound : done;
+    case filespaces:
+        wanted.filespaces = listAt(names, 0);
+        wanted.uniFilespaces = listAt(names, 4);
+        wanted.fsIds.clear();
+        for (const std::string& id : listAt(names, 8))
+            if (std::uint64_t number; admTakeNumber(id, 1, UINT32_MAX, number))
+                wanted.fsIds.push_back(static_cast<std::uint32_t>(number));
+        return done;
+    default:
+        return failed;
+    }
+}
+
+Reason Exchange::prepare(const Verb& verb)
+{
+    namespace V = vb::XIPrepParmsEnh;
+    const std::uint32_t kind = verb[V::exportType];
+    if (kind > static_cast<std::uint32_t>(XiKind::server)) return failed;
+    wanted.kind = static_cast<XiKind>(kind);
+    wanted.command = verb[V::command];
+    wanted.allowShreddable = verb[V::allowShreddable] == 1;
+    const Date from = verb[V::fromDate], to = verb[V::toDate];
+    if (!from.isNone()) wanted.from = from;
+    if (!to.isNone()) wanted.to = to;
+    if (wanted.command.starts_with("IMPORT")) return done;
+    return takeList(verb[V::listType], verb[V::pattern]);
+}
+
+// ---- Definitions ---------------------------------------------------------------------------------------------------
+
+enum Definitions : std::uint32_t { // fixed: sent
+    ofDomains = 0,
+    ofPolicySets = 1,
+    ofClasses = 2,
+    ofCopyGroups = 3,
+    ofAdmins = 4,
+    ofSchedules = 5,
+    ofServerSchedules = 6,
+    ofAssociations = 7,
+    ofNodes = 8,
+    ofOptionSets = 9,
+    ofOptions = 10,
+    ofNothing = 11
+};
+
+bool Exchange::query(std::uint32_t type, const std::string& command, const Run& run)
+{
+    VerbBuilder next(VB_XIQryDefnResp);
+    next.set(vb::XIQryDefnResp::queryType, type);
+    return reply(std::move(next)) && run(command);
+}
+
+static std::string allOf(const std::vector<std::string>& names)
+{
+    std::string all;
+    for (const std::string& name : names) all += (all.empty() ? "" : ",") + name;
+    return all.empty() ? "*" : all;
+}
+
+bool Exchange::queryPolicy(const Run& run)
+{
+    const std::string domains = ' ' + allOf(wanted.domains);
+    return query(ofDomains, "QUERY DOMAIN" + domains + " FORMAT=GUI", run) &&
+           query(ofPolicySets, "QUERY POLICYSET" + domains + " FORMAT=DETAILED", run) &&
+           query(ofClasses, "QUERY MGMTCLASS" + domains + " FORMAT=GUI", run) &&
+           query(ofCopyGroups, "QUERY COPYGROUP" + domains + " FORMAT=GUI TYPE=A", run) &&
+           query(ofCopyGroups, "QUERY COPYGROUP" + domains + " FORMAT=GUI TYPE=B", run) &&
+           query(ofSchedules, "QUERY SCHEDULE" + domains + " FORMAT=GUI", run) &&
+           query(ofAssociations, "QUERY ASSOCIATION" + domains, run);
+}
+
+bool Exchange::queryNodes(bool withFiles, const Run& run)
+{
+    const std::vector<Node> nodes = xiFindNodes(wanted);
+    ProgramOutput output(sess);
+    XiExport places{wanted, &output};
+    wanted.fileData = withFiles ? XiFileData::all : XiFileData::none;
+    std::set<std::string> sets;
+    for (const Node& node : nodes)
+        if (!node.optionSet.empty()) sets.insert(node.optionSet);
+    for (const std::string& set : sets)
+        if (!query(ofOptionSets, "QRY CLOPTSET " + set, run) || !query(ofOptions, "QRY CLOPTIONS " + set, run))
+            return false;
+    for (const Node& node : nodes) {
+        if (node.type == NodeType::nas) continue;
+        if (!query(ofNodes, "QUERY NODE " + node.name + " FORMAT=GUI TYPE=ANY", run)) return false;
+        if (withFiles && xiExportNodes(places, {node})) return false;
+    }
+    return true;
+}
+
+bool Exchange::tellDefinitions(const Verb& verb, const Run& run)
+{
+    const XiKind kind = wanted.kind;
+    const bool withFiles = verb[vb::XIQryDefn::fileData] != 0, isServer = kind == XiKind::server;
+    bool goesOn = true;
+    if (isServer || kind == XiKind::policy) goesOn = queryPolicy(run);
+    if (goesOn && (isServer || kind == XiKind::admin))
+        goesOn = query(ofAdmins, "QUERY ADMIN " + allOf(wanted.admins) + " FORMAT=GUI", run);
+    if (goesOn && (isServer || kind == XiKind::node)) goesOn = queryNodes(withFiles, run);
+    if (goesOn && isServer) goesOn = query(ofServerSchedules, "QUERY SCHEDULE TYPE=ADMIN FORMAT=GUI", run);
+    VerbBuilder end(VB_XIQryDefnResp);
+    end.set(vb::XIQryDefnResp::queryType, std::uint32_t{ofNothing});
+    return goesOn && reply(std::move(end));
+}
+
+// ---- Objects -------------------------------------------------------------------------------------------------------
+
+// The filespaces are looked up as for the definitions, without a word of them.
+bool Exchange::tellObjects(const Verb& verb)
+{
+    namespace V = vb::XIQryObject;
+    namespace R = vb::XIQryObjectResp;
+    enum : std::uint8_t { isComplete = 3, hasNothing = 4 }; // fixed: sent
+    ProgramOutput output(sess);
+    output.mostFiles = verb[V::txnObjectLimit];
+    output.mostBytes = verb[V::txnByteLimit];
+    output.tellsPlaces = false;
+    for (auto& count : wanted.counts) count = 0;
+    const std::uint32_t fileData = verb[V::fileData];
+    wanted.fileData = static_cast<XiFileData>(std::min<std::uint32_t>(fileData, 6));
+    XiExport run{wanted, &output};
+    XiRc rc = xiExportNodes(run, xiFindNodes(wanted));
+    const bool isEmpty = run.filespaces.empty();
+    if (!rc && !isEmpty) rc = XiExportFileData(run);
+    if (rc == xiSessionLost) return false;
+    VerbBuilder end(VB_XIQryObjectResp);
+    end.set(R::result, rc ? failed : done).set(R::state, isEmpty ? hasNothing : isComplete).set(R::searchDone, 1);
+    end.set(R::archSkipped, wanted.counts[xiFailedArchives].load());
+    end.set(R::backSkipped, wanted.counts[xiFailedBackups].load());
+    end.set(R::migrSkipped, wanted.counts[xiFailedSpaceManaged].load()).set(R::fsStatus, 1);
+    end.set(R::files, wanted.counts[xiArchives] + wanted.counts[xiBackups] + wanted.counts[xiSpaceManaged]);
+    return reply(std::move(end));
+}
+
+// ---- What a program brings -----------------------------------------------------------------------------------------
+
+Reason Exchange::tellFilespaces(const Verb& verb)
+{
+    const std::optional<std::uint32_t> node = admGetNodeId(std::string(verb[vb::FSQry::node]));
+    const tmTxn txn(HERE);
+    Reason reason = notFound;
+    if (!node || !txn) return node ? failed : notFound;
+    const ImRc rc = imForEachFs(txn, *node, std::string(verb[vb::FSQry::name]), [&](const Filespace& fs) {
+        VerbBuilder answer = smDescribeFilespace(fs, true);
+        reason = SmSendVerb(sess, answer) ? failed : done;
+        return reason == done;
+    });
+    return rc ? failed : reason;
+}
+
+Reason Exchange::bringFilespace(const Verb& verb)
+{
+    namespace V = vb::XIFSImportEnhanced;
+    XiFilespace fs;
+    std::uint32_t id = 0;
+    fs.node = verb[V::node];
+    fs.name = verb[V::filespace];
+    fs.type = verb[V::fsType];
+    fs.info = verb[VerbText{V::fsInfo.offset}];
+    fs.delimiter = verb[V::dirDelimiter];
+    fs.nameCode = verb[V::codePage];
+    fs.occupancy = verb[V::occupancy];
+    fs.capacity = verb[V::capacity];
+    const std::optional<std::uint32_t> node = admGetNodeId(fs.node);
+    if (!node || fs.name.empty()) return notFound;
+    return xiDefineFilespace(*node, fs, fs.name, id) ? failed : done;
+}
+
+Reason Exchange::bringRule(const Verb& verb)
+{
+    namespace V = vb::XIAuth;
+    const std::uint8_t type = verb[V::ruleType];
+    const std::string filespace(verb[V::filespace]);
+    const std::optional<std::uint32_t> node = admGetNodeId(std::string(verb[V::node]));
+    tmTxn txn(HERE);
+    AccessRule rule;
+    if (!node || !txn) return node ? failed : notFound;
+    if (!filespace.empty() && imGetFsId(txn, *node, filespace, rule.fs)) return noFilespace;
+    rule.node = *node;
+    rule.owner = verb[V::owner];
+    rule.high = verb[V::hl];
+    rule.low = verb[V::ll];
+    rule.accessNode = verb[V::authNode];
+    rule.accessOwner = verb[V::authOwner];
+    for (const auto& [copy, other] : {std::pair(ImCopy::backup, ofArchives), std::pair(ImCopy::archive, ofBackups)}) {
+        rule.copy = copy;
+        const ImRc rc = type == other ? imOk : imAddAuthRule(txn, rule);
+        if (rc && rc != imRuleExists) return failed;
+    }
+    return txn.end() == tmOk ? done : failed;
+}
+
+// ---- Verbs ---------------------------------------------------------------------------------------------------------
+
+bool Exchange::answer(const Verb& verb, const Run& run)
+{
+    const bool mayAll = admAuthSystem(sess.id) == admOk;
+    switch (verb.code()) {
+    case VB_XIPrepParmsEnh: {
+        VerbBuilder result(VB_XIPrepParmsResp);
+        result.set(vb::XIPrepParmsResp::result, mayAll ? prepare(verb) : notAuthorized);
+        return reply(std::move(result));
+    }
+    case VB_XIQryDefn:
+        return mayAll && tellDefinitions(verb, run);
+    case VB_XIQryObject:
+        return mayAll && tellObjects(verb);
+    case VB_FSQry:
+        return replyEnd(mayAll ? tellFilespaces(verb) : notAuthorized);
+    case VB_XIFSImportEnhanced:
+        return replyEnd(mayAll ? bringFilespace(verb) : notAuthorized);
+    case VB_XIAuth: {
+        const Reason reason = mayAll ? bringRule(verb) : notAuthorized;
+        if (!ofTxn) ofTxn = reason;
+        return true;
+    }
+    case VB_EndTxn: {
+        const bool isUndone = verb[vb::EndTxn::vote] == 2;
+        const Reason reason = std::exchange(ofTxn, done);
+        return replyEnd(reason ? reason : isUndone ? undone : done);
+    }
+    default:
+        smOutOfSequence(sess, verb);
+        return false;
+    }
+}
+
+static const bool areServed =
+    (smServeExchanges([](SESSDESC& sess) -> std::unique_ptr<SmExchange> { return std::make_unique<Exchange>(sess); }),
+     true);

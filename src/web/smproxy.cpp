@@ -1,0 +1,139 @@
+// Web proxies are programs that relay the pages of this server to browsers. They sign on like an administrator, and
+// from then on there are no verbs: each request is a text, each answer a line that can be read by anyone and a page.
+// Requests and pages are enciphered with the session's key. Who asks for a page is told by its URL, as for the command
+// HTML.
+#include "kernel/options.h"
+#include "messages/session.h"
+#include "messages/web.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "session/session.h"
+#include "session/signon/smkind.h"
+#include "session/verbs/smcipher.h"
+#include "web/htpages.h"
+
+// ---- Answers -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+class ProxyPage final : public HtOutput
+{
+public:
+    explicit ProxyPage(SESSDESC& sess) : sess(sess) {}
+    void begin(const HtAnswer& answer) override
+    {
+        text = std::string("HTTP/1.0 ") + answer.status + "\nServer: KORB_HTTP/0.1\nContent-type: text/html\n\n";
+    }
+    void send(std::string_view more) override { text += more; }
+    SESSDESC* session() override { return &sess; }
+    std::string text;
+
+private:
+    SESSDESC& sess;
+};
+} // namespace
+
+template <typename Call> static bool transfer(SESSDESC& sess, SessState state, Call call)
+{
+    sess.stateNs = clockMonotonicNs();
+    sess.state = state;
+    const bool isDone = call();
+    sess.stateNs = clockMonotonicNs();
+    sess.state = SessState::run;
+    return isDone && !smHasEnded(sess);
+}
+
+static bool reply(SESSDESC& sess, const char* code, std::span<const std::byte> page = {})
+{
+    const std::string line = std::string(code) + ' ' + std::to_string(page.size()) + '\0';
+    return transfer(sess, SessState::sendWait, [&] {
+        return sess.connection->send(std::as_bytes(std::span(line))) && sess.connection->send(page) &&
+               sess.connection->flush();
+    });
+}
+
+// The text ends with a zero byte, and fills whole blocks.
+static bool replyPage(SESSDESC& sess, std::string& text)
+{
+    std::vector<std::byte> page;
+    text.resize((text.size() / desKeySize + 1) * desKeySize);
+    if (!smEncrypt(sess.key, std::as_bytes(std::span(text)), page)) return reply(sess, "RC_ERROR");
+    return reply(sess, "RC_OK", page);
+}
+
+// ---- Requests ------------------------------------------------------------------------------------------------------
+
+static bool receive(SESSDESC& sess, std::string& request)
+{
+    static constexpr std::size_t longest = 1'024'000;
+    std::vector<std::byte> sent(longest), clear;
+    std::size_t size = 0;
+    const bool isReceived = transfer(sess, SessState::idleWait, [&] {
+        do {
+            const std::size_t more = sess.connection->receiveSome(std::span(sent).subspan(size));
+            if (!more) return false;
+            size += more;
+        } while (size % desKeySize && size < longest); // the rest of a block is on its way
+        return true;
+    });
+    if (!isReceived || !smDecrypt(sess.key, std::span(sent).first(size), clear)) return false;
+    request.assign(reinterpret_cast<const char*>(clear.data()), clear.size());
+    wipeMemory(clear);
+    request.resize(std::min(request.find('\0'), request.size()));
+    while (request.ends_with('\n') || request.ends_with('\r')) request.pop_back();
+    return true;
+}
+
+static std::string takeValue(std::string_view& rest) // up to a blank, or between quotes
+{
+    const bool isQuoted = rest.starts_with('"');
+    if (isQuoted) rest.remove_prefix(1);
+    const std::size_t end = std::min(rest.find(isQuoted ? '"' : ' '), rest.size());
+    const std::string value(rest.substr(0, end));
+    rest.remove_prefix(std::min(end + 1, rest.size()));
+    return value;
+}
+
+static bool takeKeyword(std::string_view& rest, std::string_view keyword)
+{
+    if (!rest.starts_with(keyword)) return false;
+    rest.remove_prefix(keyword.size());
+    return true;
+}
+
+static bool serve(SESSDESC& sess, const std::string& request) // false: the session is over
+{
+    static constexpr std::string_view mark = "HTML";
+    if (request.starts_with("BYE")) return false;
+    if (!request.starts_with(mark)) return reply(sess, "RC_NOTAVAILABLE");
+    std::string_view rest = std::string_view(request).substr(std::min(mark.size() + 1, request.size()));
+    const std::string url = takeValue(rest);
+    HtVisitor visitor;
+    std::optional<std::string> sent;
+    while (!rest.empty())
+        if (takeKeyword(rest, "POST="))
+            sent = takeValue(rest);
+        else if (takeKeyword(rest, "PROXYURL="))
+            visitor.proxy = takeValue(rest);
+        else
+            rest.remove_prefix(1);
+    if (url.empty()) return reply(sess, "RC_NOTAVAILABLE");
+    if (visitor.proxy.empty()) return false;
+    ProxyPage page(sess);
+    if (options.webInterface) {
+        HtServeProxy(page, visitor, url, sent);
+    } else {
+        HtPage refusal(page, visitor);
+        HtMessagePage(refusal, HD_NOTSUPP, HT_HTTP_NOTSUPP);
+    }
+    if (sent) smForget(*sent);
+    return replyPage(sess, page.text);
+}
+
+static void SmWebProxySession(SESSDESC& sess, SignOn&)
+{
+    for (std::string request; receive(sess, request) && serve(sess, request);) smForget(request);
+    sess.state = SessState::end;
+}
+
+static const bool areServed = (smRegisterSession(SessionKind::none, SmWebProxySession), true);
