@@ -8,6 +8,7 @@
 #include "storage/sstransfer.h"
 
 class AsAgentStore;
+struct StoragePool;
 
 struct BfAgentObject {                  // on its way into a bitfile
     std::uint64_t bitfile = 0;          // the id of its first object
@@ -28,6 +29,12 @@ public:
     // All of the bitfile is on its volumes: so many bytes of data.
     [[nodiscard]] virtual BfRc close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored) = 0;
 };
+
+enum class BfObstacle { none, noPool, disk, retention, copies, noPath };
+// Why agents cannot write to a pool by themselves: only to the one that policy names, and only if nobody else has to
+// write, too. The pool has its name.
+[[nodiscard]] BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActivePools,
+                                        StoragePool& pool);
 
 // As bfCreate. None: the agent cannot write where the object belongs, and has ended what it was writing. `isTaken`
 // tells whether it was asked to store the object.

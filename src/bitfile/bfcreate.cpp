@@ -133,14 +133,14 @@ BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, con
 
 // ---- Storage agents ------------------------------------------------------------------------------------------------
 
-// Only the pool that policy names, and only if nobody but the agent has to write: all else goes through the server.
-static bool canWrite(tmTxnDesc* txn, const BfNewObject& object, const BfAgent& agent, StoragePool& pool)
+BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActivePools, StoragePool& pool)
 {
-    pool = {std::string(object.pool)};
-    if (ssFindPool(txn, pool) || pool.strategy != Strategy::sequential || pool.reclamationType) return false;
-    if (!pool.copyPools.empty() || !object.activePools.empty() || !agent.canWrite()) return false;
+    if (ssFindPool(txn, pool)) return BfObstacle::noPool;
+    if (pool.strategy != Strategy::sequential) return BfObstacle::disk;
+    if (pool.reclamationType) return BfObstacle::retention;
+    if (!pool.copyPools.empty() || hasActivePools) return BfObstacle::copies;
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
-    return devClass && pvrTestLanFreePath(agent.name(), *devClass);
+    return devClass && pvrReachesNewVolumes(agent, *devClass) ? BfObstacle::none : BfObstacle::noPath;
 }
 
 // None: it has no room for the object, say.
@@ -166,8 +166,8 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const Bf
     if (session.state->isCancelled) return bfCancelled;
     BfTxn* part;
     if (const BfRc rc = join(txn, part)) return rc;
-    StoragePool pool;
-    if (!canWrite(txn, object, agent, pool)) {
+    StoragePool pool{std::string(object.pool)};
+    if (!agent.canWrite() || bfFindObstacle(txn, agent.name(), !object.activePools.empty(), pool) != BfObstacle::none) {
         const BfRc rc = part->open.byAgent ? BfCloseOpenAggr(*part) : bfOk;
         return rc ? std::optional(rc) : std::nullopt;
     }

@@ -103,6 +103,16 @@ bool BfMarkDamaged(const BfCopy& copy)
     return true;
 }
 
+// Of an object that lies on several nobody knows which one is bad.
+static void tellVolume(tmTxnDesc* txn, const BfCopy& copy)
+{
+    const std::vector<SsSegment>& segments = copy.stored.segments;
+    VolumeName volume{segments.empty() ? 0 : segments.front().volume};
+    const bool isAlone = std::all_of(segments.begin(), segments.end(),
+                                     [&volume](const SsSegment& one) { return one.volume == volume.id; });
+    if (isAlone && volumeNames.fetch(txn, volume) == tbOk) outMsgf(BF_VOLUME_DAMAGED_BITFILE, volume.name);
+}
+
 // Objects that were deleted meanwhile tell nothing.
 static void reportDamaged(const BfCopy& copy, std::uint64_t id)
 {
@@ -111,6 +121,7 @@ static void reportDamaged(const BfCopy& copy, std::uint64_t id)
     if (!txn || imResolveObject(txn, id, names) || !BfMarkDamaged(copy)) return;
     outMsgf(BF_BITFILE_DATA_INTEGRITY_ERROR, ssPoolName(txn, copy.cluster.pool), names.node, names.filespace,
             names.object, names.kind);
+    tellVolume(txn, copy);
 }
 
 static bool canAnotherHelp(BfRc rc)

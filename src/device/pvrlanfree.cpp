@@ -7,22 +7,33 @@ static std::atomic<PvrAgentPaths> findPath{nullptr};
 
 void pvrSetAgentPaths(PvrAgentPaths find) { findPath = find; }
 
-static void rename(const DevClass& devClass, const PvrAgentPath& path, std::string& volume)
+// A directory that lies in another one comes first.
+static bool rename(const PvrAgentPath& path, std::string& volume)
 {
-    const std::size_t count = std::min(devClass.directories.size(), path.directories.size());
-    for (std::size_t i = 0; i < count; i++) {
-        const std::string& here = devClass.directories[i];
-        if (!volume.starts_with(here + "/")) continue;
-        volume.replace(0, here.size(), path.directories[i]);
-        return;
+    for (auto at = path.directories.rbegin(); at != path.directories.rend(); ++at) {
+        if (!volume.starts_with(at->first + "/")) continue;
+        volume.replace(0, at->first.size(), at->second);
+        return true;
     }
+    return path.directories.empty();
+}
+
+static bool hasPath(const std::string& agent, const DevClass& devClass, PvrAgentPath& path)
+{
+    const PvrAgentPaths find = findPath;
+    return find && find(agent, devClass, path);
 }
 
 bool pvrTestLanFreePath(const std::string& agent, const DevClass& devClass, std::string* volume)
 {
-    const PvrAgentPaths find = findPath;
     PvrAgentPath path;
-    if (!find || !find(agent, devClass, path)) return false;
-    if (volume) rename(devClass, path, *volume);
-    return true;
+    return hasPath(agent, devClass, path) && (!volume || rename(path, *volume));
+}
+
+bool pvrReachesNewVolumes(const std::string& agent, const DevClass& devClass)
+{
+    PvrAgentPath path;
+    const auto isKnown = [&path](const std::string& directory) { return path.directories.contains(directory); };
+    return hasPath(agent, devClass, path) &&
+           (path.directories.empty() || std::all_of(devClass.directories.begin(), devClass.directories.end(), isKnown));
 }

@@ -24,6 +24,7 @@ private:
     void checkMedia(const RecoveryMedia& media);
     void checkTies();
     void checkSettings();
+    void checkSetting(const DrmAttribute& row);
     void checkNextId(const char* name, std::uint32_t highest, Message<Text> isLow, Message<Text> isLowFix);
     template <typename Row>
     void checkOwner(const Table<Row>& table, Message<Text, Int> fault, Message<Text, Int> corrected)
@@ -154,6 +155,33 @@ void RecoveryAudit::checkNextId(const char* name, std::uint32_t highest, Message
         tables.insert(drmAttributes, next);
 }
 
+namespace
+{
+struct SettingLimit {
+    const char* name; // fixed: stored
+    std::uint64_t most, standard;
+    Message<Text> fault, corrected;
+};
+} // namespace
+static constexpr SettingLimit limits[] = {
+    {"DRM.DBBEXPD", 9999, 60, DRM_AUD_INV_DBBK_EXPDAYS, DRM_AUD_INV_DBBK_EXPDAYS_FIX},
+    {"DRM.RPFEXPD", 9999, 60, DRM_AUD_INV_RPF_EXPDAYS, DRM_AUD_INV_RPF_EXPDAYS_FIX},
+    {"DRM.CHKLABL", 1, 1, DRM_AUD_INV_CHECKLABEL, DRM_AUD_INV_CHECKLABEL_FIX},
+    {"DRM.FILPROC", 1, 0, DRM_AUD_INV_FILE_PROCESS, DRM_AUD_INV_FILE_PROCESS_FIX},
+};
+
+void RecoveryAudit::checkSetting(const DrmAttribute& row)
+{
+    if (!control.detail) return;
+    for (const SettingLimit& limit : limits) {
+        if (row.name != limit.name || row.value.number() <= limit.most) continue;
+        if (!control.found(limit.fault, limit.corrected)) return;
+        DrmAttribute standard = row;
+        standard.value = limit.standard;
+        tables.replace(drmAttributes, standard);
+    }
+}
+
 void RecoveryAudit::checkSettings()
 {
     const auto highest = [](const auto& ids) { return ids.empty() ? 0 : ids.rbegin()->first; };
@@ -163,6 +191,8 @@ void RecoveryAudit::checkSettings()
         if (!drmIsSetting(row.name) &&
             control.found(DRM_AUD_EXTRA_GLOBAL_ATTR, DRM_AUD_EXTRA_GLOBAL_ATTR_FIX, row.name))
             tables.remove(drmAttributes, row);
+        else
+            checkSetting(row);
     });
 }
 

@@ -68,7 +68,7 @@ struct DrmPlan {
     std::string prefix, instructionsPrefix; // absolute
     Date date = LocalDate();
     std::optional<Machine> machine{}; // that holds the server
-    std::vector<DrmPrPool> copyPools{}, primaryPools{};
+    std::vector<DrmPrPool> copyPools{}, primaryPools{}; // those for active data are among the first
     std::set<std::string> classes{}; // whose volumes are needed
     Date backupDate{};               // of the newest database backup; or none
     std::uint32_t backupSeries = 0;  // its number

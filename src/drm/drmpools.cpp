@@ -109,7 +109,8 @@ DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type)
         return drmPrTold;
     }
     type == PoolType::copy ? chooseCopies(plan) : choosePrimary(plan);
-    if (!addVolumes(txn, type, pools)) {
+    const bool isWhole = type != PoolType::copy || addPools(txn, PoolType::activeData, pools); // lost like these
+    if (!isWhole || !addVolumes(txn, type, pools)) {
         plan.parms.tell(DRM_QUERY_VOL_FAILED);
         return drmPrTold;
     }

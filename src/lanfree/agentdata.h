@@ -46,6 +46,7 @@ private:
     };
     SsRc find(std::uint32_t id, PvrVolume*& volume);
     SsRc openBitfile(const Verb& order, SsFormat format);
+    void letGo();
 
     SmStgAgentCtl& ctl;
     std::map<std::uint32_t, Volume> volumes;

@@ -58,6 +58,13 @@ static BfRc reasonOf(SsRc rc)
     }
 }
 
+// The server may want to read them itself.
+void AgentRetrieve::letGo()
+{
+    reader.reset();
+    for (auto& [id, one] : volumes) one.open.reset();
+}
+
 bool AgentRetrieve::sendData(const Verb& order)
 {
     using namespace vb::LFStoreMgr;
@@ -80,7 +87,7 @@ bool AgentRetrieve::sendData(const Verb& order)
             return SmSendData(ctl.client, piece);
         });
     if (smHasEnded(ctl.client) || smHasEnded(ctl.proxy())) return false;
-    if (rc) reader.reset();
+    if (rc) letGo();
     VerbBuilder report = agentMediaVerb(AgentMedia::endOfData, reasonOf(rc));
     agentPutAmounts(report, {.first = taken, .second = ctl.client.objectBytes - before});
     return ctl.server->send(report) && SmFlushVerb(ctl.proxy()) == 0;

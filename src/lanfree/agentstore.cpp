@@ -21,14 +21,27 @@ AgentStore::AgentStore(SmStgAgentCtl& ctl) : ctl(ctl)
     };
 }
 
+// The server has made the file, and its first block tells which volume it is. Where none or another one is found, the
+// directory is not that of the server: it may not be mounted here.
+static PvrRc checkFile(std::unique_ptr<PvrVolume>& volume)
+{
+    std::vector<std::byte> first(pvrBlockSize);
+    std::size_t size = 0;
+    const PvrRc rc = volume->readAhead(0, first, size);
+    if (rc) volume.reset();
+    return rc;
+}
+
 PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume)
 {
     DevClassPointer devClass = smFindAgentClass(row.classId);
     if (!devClass) return pvrUnreachable;
-    if (devClass->type == DeviceType::file) { // in a directory that the server has already translated
+    const bool isFile = devClass->type == DeviceType::file;
+    if (isFile) { // in a directory that the server has already translated
         auto file = DevClass{.id = row.classId, .name = row.className, .type = DeviceType::file};
         file.capacity = row.capacity;
         devClass = std::make_shared<const DevClass>(std::move(file));
+        if (mode == PvrMode::writeEmpty) mode = PvrMode::write; // which makes no file
     }
     PvrMountPoint mountPoint;
     if (const PvrRc rc = mountPoint.acquire(devClass, pvrRankOf(mode), true, row.name)) return rc;
@@ -38,7 +51,7 @@ PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrV
         if (const PvrRc rc = pvrMountScratch(*devClass, row.id, ".BFS", request.name)) return rc;
     const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume);
     if (rc && row.isNewScratch) MmsDeleteVolume(devClass->library, request.name);
-    return rc;
+    return rc || !isFile ? rc : checkFile(volume);
 }
 
 // What only whoever has the volume in a drive can know.

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <utility>
@@ -72,6 +73,8 @@ struct NaPath {
 
     std::string name{};                     // of the path among all; made from the other fields
     std::vector<std::string> directories{}; // where another server finds those of a FILE class, in the same order
+    // The same for each class, by its id: under which names it finds those that the class had then.
+    std::map<std::uint32_t, std::map<std::string, std::string>> places{};
 
     bool isOfThisServer() const;
     PathFrom from() const; // with the name that this server has now

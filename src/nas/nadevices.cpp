@@ -8,6 +8,7 @@
 #include "device/tape/pvrtape.h"
 #include "device/tape/tapetypes.h"
 #include "nas/nacatalogue.h"
+#include "nas/nadirectories.h"
 #include "nas/ndmp/ndmpdevice.h"
 #include "nas/ndmp/ndmptape.h"
 #include "output/outmsg.h"
@@ -133,11 +134,10 @@ static bool hasPath(const PathFrom& source, const DevClass& devClass, PvrAgentPa
 {
     std::vector<PathPointer> paths;
     if (naListPathsFrom(source, paths)) return false;
-    const auto leadsThere = [&](const PathPointer& one) { return one->library == devClass.library && one->isOnline; };
-    const auto found = std::find_if(paths.begin(), paths.end(), leadsThere);
-    if (found == paths.end()) return false;
-    path.directories = (*found)->directories;
-    return true;
+    std::erase_if(paths, [&](const PathPointer& one) { return one->library != devClass.library || !one->isOnline; });
+    if (devClass.type != DeviceType::file) return !paths.empty();
+    for (const PathPointer& one : paths) path.directories.merge(naDirectoriesOf(*one, devClass));
+    return !path.directories.empty();
 }
 
 // A storage agent opens the volumes of shared FILE classes, and those in drives of a library that this server shares

@@ -58,14 +58,26 @@ NaRc naPutDirectories(tmTxnDesc* txn, const NaPath& path, const std::vector<std:
     return naOk;
 }
 
-int naReadDirectories(tmTxnDesc* txn, const NaPath& path, std::vector<std::string>& directories)
+int naReadDirectories(tmTxnDesc* txn, NaPath& path)
 {
-    directories.clear();
+    path.directories.clear();
+    path.places.clear();
     for (const DevClassPointer& one : naClassesOf(path.to().library)) {
         std::vector<ClassDirectory> rows;
         if (const int rc = readRows(txn, path, *one, rows)) return rc;
-        for (const ClassDirectory& row : rows) directories.push_back(row.sourceDirectory);
-        if (!rows.empty()) break; // those of the other classes are the same
+        const bool isFirst = path.directories.empty(); // those of the other classes are the same
+        for (const ClassDirectory& row : rows) {
+            if (isFirst) path.directories.push_back(row.sourceDirectory);
+            path.places[one->id].emplace(row.directory, row.sourceDirectory);
+        }
     }
+    if (path.directories.empty() && !path.directory.empty()) path.directories = {path.directory};
     return tbOk;
+}
+
+std::map<std::string, std::string> naDirectoriesOf(const NaPath& path, const DevClass& devClass)
+{
+    if (const auto known = path.places.find(devClass.id); known != path.places.end()) return known->second;
+    if (devClass.directories.size() != 1 || path.directory.empty()) return {};
+    return {{devClass.directories.front(), path.directory}}; // the class came after the path
 }

@@ -10,4 +10,6 @@ inline const std::string fileDevice = "FILE"; // the device of such a path
 std::vector<DevClassPointer> naClassesOf(const std::string& library);
 [[nodiscard]] NaRc naPutDirectories(tmTxnDesc* txn, const NaPath& path, const std::vector<std::string>& directories);
 [[nodiscard]] NaRc naRemoveDirectories(tmTxnDesc* txn, const NaPath& path);
-[[nodiscard]] int naReadDirectories(tmTxnDesc* txn, const NaPath& path, std::vector<std::string>& directories); // TbRc
+[[nodiscard]] int naReadDirectories(tmTxnDesc* txn, NaPath& path); // TbRc
+// Under which names the path's source finds the directories that the class has here.
+std::map<std::string, std::string> naDirectoriesOf(const NaPath& path, const DevClass& devClass);

@@ -88,11 +88,7 @@ PathTo NaPath::to() const
 static int complete(tmTxnDesc* txn, NaPath& path) // TbRc
 {
     setName(path);
-    path.directories.clear();
-    if (path.device != fileDevice) return tbOk;
-    const int rc = naReadDirectories(txn, path, path.directories);
-    if (path.directories.empty() && !path.directory.empty()) path.directories = {path.directory};
-    return rc;
+    return path.device == fileDevice ? naReadDirectories(txn, path) : int{tbOk};
 }
 
 static int read(tmTxnDesc* txn, NaPath& path) // TbRc

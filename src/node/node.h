@@ -196,6 +196,8 @@ inline std::string_view nodeTextOf(const Verb& verb, VerbBlock block) { return v
 // ---- Data ----------------------------------------------------------------------------------------------------------
 
 enum class NodePath { write, read };
+enum class NodeWay : std::uint8_t { any = 0, lan = 1, lanFree = 2 }; // fixed: stored
+NodeWay nodeWayOf(const NodeSession& node, NodePath path);           // to which the node is held
 // Whether the node's data may travel through this server; a refusal is told.
 bool SmIsPathAllowed(const NodeSession& node, NodePath path);
 

@@ -7,6 +7,7 @@
 #include "node/smbackupquery.h"
 #include "output/outmsg.h"
 #include "session/data/smdata.h"
+#include "session/signon/smkind.h"
 
 static constexpr auto knowsProgress = static_cast<Capability>(15);
 
@@ -157,7 +158,8 @@ static int DoNoQueryRestore(NodeSession& node, const Verb& verb)
     const RequestFields& fields = verb.code() == VB_NoQueryRestore ? shortRequest : longRequest;
     const bool isEnd = verb[fields.restartMode] == endsRestore;
     RestoreSession restore; // the verb is gone when the client is asked something
-    int reason = SmIsPathAllowed(node, NodePath::read) ? read(node, verb, fields, restore) : int{nodePathNotAllowed};
+    const bool isAllowed = node.signOn.agent || SmIsPathAllowed(node, NodePath::read); // of an agent each object tells
+    int reason = isAllowed ? read(node, verb, fields, restore) : int{nodePathNotAllowed};
     if (!reason) reason = isEnd ? end(node, restore) : run(node, restore);
     smRestoreOf(node.sess) = {};
     return reason;

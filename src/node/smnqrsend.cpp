@@ -10,6 +10,7 @@
 #include "policy/pmset.h"
 #include "session/data/smcryptkey.h"
 #include "session/data/smdata.h"
+#include "session/signon/smkind.h"
 #include "session/signon/smsignon.h"
 
 static constexpr auto canDoWithout = static_cast<Capability>(10), takesKeys = static_cast<Capability>(30),
@@ -230,10 +231,11 @@ ImRc RestoreTransfer::isAvailable()
     return rc ? rc : imTestRetrieve(*node.txn, {node.sess.nodeId, node.sess.owner}, object->backup, granted);
 }
 
+// Else the stored header describes the object, which a storage agent passes over.
 int RestoreTransfer::announce()
 {
     const bool isAsked = state.confirm != ConfirmMode::largeObjects || stored.size >= limits.confirmSize;
-    if (!isAsked && stored.size && key.empty()) return nodeOk;
+    if (!isAsked && stored.size && key.empty() && !node.signOn.agent) return nodeOk;
     if ((migrated ? sendMigratedVerb() : sendBackupVerb()) != 0)
         return smHasEnded(node.sess) ? nodeSessionLost : nodeInternal;
     state.state = NqrState::announced;

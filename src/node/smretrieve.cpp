@@ -50,10 +50,22 @@ static int reasonOfSink(NodeSession& node, int sent)
     return sent == sendDataFailed ? nodeByClient : nodeDataUnavailable; // it wants no more, or the header is wrong
 }
 
+// None: the agent cannot do it, or must not.
+static std::optional<AgentSend> orderForAgent(const NodeSession& node, const NodeRetrieve& object,
+                                              std::uint16_t headerSize, std::uint32_t confirmAt)
+{
+    const NodeWay way = nodeWayOf(node, NodePath::read);
+    const bool isOnlyWay = way == NodeWay::lanFree;
+    const bool knowsHeader = object.isPartial || (headerSize != 0 && headerSize != 0xFFFF);
+    const bool asksOften = smRestoreOf(node.sess).confirmInterval && !isOnlyWay;
+    if (!node.signOn.agent || way == NodeWay::lan || !knowsHeader || asksOften) return {};
+    return AgentSend{object.isPartial, object.isPartial ? std::uint16_t{0} : headerSize, object.sendsHeader, confirmAt,
+                     isOnlyWay};
+}
+
 int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
 {
     constexpr auto canDecline = static_cast<Capability>(4);
-    if (!SmIsPathAllowed(node, NodePath::read)) return nodePathNotAllowed;
     StoredObject row;
     if (const ImRc rc = imGetObject(*node.txn, object.id, row)) return nodeReasonOf(node, rc);
     const std::uint16_t headerSize = row.headerSize.value_or(0xFFFF);
@@ -71,16 +83,17 @@ int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
                     return sent = SmSendData(node.sess, piece);
                 },
                 [&](std::uint64_t size) { return SmSetRetrieveLength(node.sess, size); }};
-    const bool knowsHeader = object.isPartial || (headerSize != 0 && headerSize != 0xFFFF);
-    if (knowsHeader && node.signOn.agent && !smRestoreOf(node.sess).confirmInterval) {
-        const AgentSend how{object.isPartial, object.isPartial ? std::uint16_t{0} : headerSize, object.sendsHeader,
-                            confirmAt};
-        sink.fetch = [&node, how](const BfPlace& place, std::uint64_t& taken) {
-            return smSendByAgent(node.sess, how, place, taken);
-        };
-    }
+    const std::optional<AgentSend> order = orderForAgent(node, object, headerSize, confirmAt);
+    bool isRefused = false; // by the node's path: another copy may be within the agent's reach
+    sink.fetch = [&](const BfPlace& place, std::uint64_t& taken) -> std::optional<BfRc> {
+        if (order)
+            if (const std::optional<BfRc> rc = smSendByAgent(node.sess, *order, place, taken)) return rc;
+        isRefused = isRefused || !SmIsPathAllowed(node, NodePath::read);
+        return isRefused ? std::optional(bfUnavailable) : std::nullopt;
+    };
     const BfRc rc = bfRtrv(nodeStorage(node), object.id, range, sink);
     if (rc == bfOk) return nodeOk;
+    if (rc == bfUnavailable && isRefused) return nodePathNotAllowed;
     return rc == bfSinkFailed ? reasonOfSink(node, sent) : reasonOfRetrieve(node, rc, object.id);
 }
 

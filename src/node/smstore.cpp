@@ -12,14 +12,18 @@
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 
-// Only newer clients know that their node may be held to a path.
-bool SmIsPathAllowed(const NodeSession& node, NodePath path)
+// Only newer clients know that their data may be kept away from the server.
+NodeWay nodeWayOf(const NodeSession& node, NodePath path)
 {
     constexpr auto knowsPaths = static_cast<Capability>(19);
-    constexpr std::uint8_t onlyLanFree = 2;
     const NodeOpen& rules = node.signOn.node;
-    const std::uint8_t rule = path == NodePath::write ? rules.writePath : rules.readPath;
-    if (!node.sess.funcMap.has(knowsPaths) || rule != onlyLanFree) return true;
+    const auto way = static_cast<NodeWay>(path == NodePath::write ? rules.writePath : rules.readPath);
+    return way == NodeWay::lanFree && !node.sess.funcMap.has(knowsPaths) ? NodeWay::any : way;
+}
+
+bool SmIsPathAllowed(const NodeSession& node, NodePath path)
+{
+    if (nodeWayOf(node, path) != NodeWay::lanFree) return true;
     outMsgf(SESS_PATH_NOT_ALLOWED, static_cast<int>(node.sess.sessNum), node.sess.id,
             path == NodePath::write ? RESP_WRITE_OP : RESP_READ_OP, RESP_SERVER_ROLE);
     return false;
@@ -85,9 +89,8 @@ BfSession& nodeStorage(NodeSession& node)
 // None: the data comes to the server.
 static std::optional<int> storeByAgent(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header)
 {
-    constexpr std::uint8_t onlyLan = 1;
     BfAgent* const agent = node.signOn.agent.get();
-    if (!agent || node.signOn.node.writePath == onlyLan) return {};
+    if (!agent || nodeWayOf(node, NodePath::write) == NodeWay::lan) return {};
     bool isTaken;
     const std::optional<BfRc> rc = bfCreateByAgent(nodeStorage(node), *node.txn, object, header, *agent, isTaken);
     node.awaitsData = !isTaken;

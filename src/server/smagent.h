@@ -13,5 +13,8 @@ enum class AgentOp : std::uint16_t { byAgent = 1, byServer = 2, refused = 3 }; /
 [[nodiscard]] int smReportAgentOperation(SESSDESC& sess, AgentOp operation, int reason = 0);
 bool smAwaitsAgentOp(const Verb& insert); // of an object without data the agent expects no decision
 
+// An agent that got to none of its volumes gets none for some minutes, or until it has ended.
+void smEndAgentRest(const std::string& agent);
+
 std::shared_ptr<BfAgent> smMakeAgent(SESSDESC& sess); // as long as the session
 [[nodiscard]] int smAnswerPing(SESSDESC& sess);       // the agent's; 0, or -1: the session is over

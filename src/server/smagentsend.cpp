@@ -9,11 +9,12 @@
 
 // False: it does not reach the volume, or the server has sent a small object before the agent is asked. Of a tape not
 // even the smallest one: it would have to come into another drive.
-static bool findForAgent(const SESSDESC& sess, std::uint64_t length, AgentVolume& volume)
+static bool findForAgent(const SESSDESC& sess, const AgentSend& how, std::uint64_t length, AgentVolume& volume)
 {
     constexpr std::uint64_t worthTheQuestion = 32 * 1024;
     const DevClassPointer devClass = pvrFindDevClass(volume.classId);
-    const bool isWorthIt = length >= worthTheQuestion || (devClass && devClass->type != DeviceType::file);
+    const bool isWorthIt =
+        how.isOnlyWay || length >= worthTheQuestion || (devClass && devClass->type != DeviceType::file);
     return devClass && isWorthIt && pvrTestLanFreePath(sess.agentName, *devClass, &volume.name);
 }
 
@@ -60,19 +61,20 @@ static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
     }
 }
 
-// When the agent cannot have the volume at the moment, this server may: whoever uses it may be here.
+// What the agent cannot read, this server may: whoever uses the volume may be here, and whether a volume is damaged or
+// only looks so from there, it finds out itself.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
 {
     std::vector<AgentSegment> segments;
     std::vector<AgentVolume> volumes;
     if (asDescribeShared(place.txn, place.stored, segments, volumes)) return {};
     for (AgentVolume& volume : volumes)
-        if (!findForAgent(sess, place.length, volume)) return {};
+        if (!findForAgent(sess, how, place.length, volume)) return {};
     if (!order(sess, how, place, segments, volumes)) return bfSinkFailed;
     const std::uint64_t before = sent;
     const BfRc rc = awaitEnd(sess, sent);
-    if (rc == bfUnavailable && sent == before) return {};
     if (sent != before)
         SmBeginDataSend(sess, {.isPartial = how.isPartial, .confirmAt = how.confirmAt, .isBegun = true});
-    return rc;
+    const bool isUnreadable = rc == bfDamaged || rc == bfReadFailed;
+    return rc == bfUnavailable || (isUnreadable && !how.isOnlyWay) ? std::nullopt : std::optional(rc);
 }

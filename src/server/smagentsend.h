@@ -13,6 +13,7 @@ struct AgentSend {
     std::uint16_t headerSize = 0; // of the stored header, with which the data begins
     bool sendsHeader = false;     // the client gets it, too
     std::uint32_t confirmAt = 0;  // see ObjectSend
+    bool isOnlyWay = false;       // this server must not send it, however small it is
 };
 // Counts the bytes that the client got. None: this server has to send them.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent);

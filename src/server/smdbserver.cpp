@@ -5,6 +5,7 @@
 
 #include "command/admres.h"
 #include "output/outmsg.h"
+#include "server/smagent.h"
 #include "server/smdbserver_private.h"
 #include "server/smpolicyload.h"
 #include "server/smstacache.h"
@@ -94,8 +95,9 @@ public:
     }
     ~AgentPresence()
     {
-        // An agent whose session was ended here can go on in another one.
-        if (!leave() || sess.termReason != TermReason::severed) return;
+        if (!leave()) return;
+        smEndAgentRest(sess.id);
+        if (sess.termReason != TermReason::severed) return; // it can go on in another one
         smAbortStaTxns(sess.id);
         smEndAgentUses(sess.id);
     }

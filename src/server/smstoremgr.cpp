@@ -1,12 +1,16 @@
 // Storage agents at work on volumes of this server. While one stores an object or ends a bitfile, it asks for volumes
 // and tells what became of them; then it reports. Whatever it tells is believed only as far as it fits to what it was
 // told before.
+#include <map>
+
 #include "bitfile/bfagent.h"
 #include "command/admres.h"
 #include "db/db.h"
 #include "device/pvrlanfree.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
 #include "server/smagent.h"
 #include "session/verbs/verbs.h"
 #include "storage/sequential/aslfstore.h"
@@ -58,6 +62,30 @@ bool smAwaitsAgentOp(const Verb& insert)
 
 // ---- The agent at work ---------------------------------------------------------------------------------------------
 
+// Its next clients need not find out, too, that an agent gets to none of its volumes.
+static pkMutex restMutex{"&SMV->agentRests"};
+static std::map<std::string, std::uint64_t> restsUntilNs GUARDED_BY(restMutex); // by the agents' names
+
+static void rest(const std::string& agent)
+{
+    static constexpr std::uint64_t restNs = 300'000'000'000;
+    const Locked lock(restMutex);
+    restsUntilNs[agent] = clockMonotonicNs() + restNs;
+}
+
+void smEndAgentRest(const std::string& agent)
+{
+    const Locked lock(restMutex);
+    restsUntilNs.erase(agent);
+}
+
+static bool isResting(const std::string& agent)
+{
+    const Locked lock(restMutex);
+    const auto at = restsUntilNs.find(agent);
+    return at != restsUntilNs.end() && clockMonotonicNs() < at->second;
+}
+
 namespace
 {
 enum class BitfileStep : std::uint16_t { alone = 1, begin = 2, add = 3, close = 4 }; // fixed: sent
@@ -67,12 +95,13 @@ class Agent final : public BfAgent
 public:
     explicit Agent(SESSDESC& sess) : sess(sess) {}
     const std::string& name() const override { return sess.agentName; }
-    bool canWrite() const override { return unopened < mostUnopened; }
+    bool canWrite() const override { return unopened < mostUnopened && !isResting(sess.agentName); }
     BfRc store(AsAgentStore& store, const BfAgentObject& object, std::uint64_t& bytes) override;
     BfRc close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored) override;
 
 private:
     bool answer(const Verb& verb, AsAgentStore& store); // false: the session is over
+    SsRc findVolume(bool waits, AsAgentStore& store, AgentVolume& volume) const;
     bool lendVolume(const Verb& question, AsAgentStore& store);
     bool noteOpened(const Verb& report, AsAgentStore& store);
     Verb await(VerbBuilder& order, AsAgentStore& store);
@@ -84,15 +113,24 @@ private:
 };
 } // namespace
 
+// The next one to which the agent has a path, under the name that it has there.
+SsRc Agent::findVolume(bool waits, AsAgentStore& store, AgentVolume& volume) const
+{
+    for (;;) {
+        if (const SsRc rc = unopened < mostUnopened ? store.lend(waits, volume) : ssUnavailable) return rc;
+        const DevClassPointer devClass = pvrFindDevClass(volume.classId);
+        if (!devClass || pvrTestLanFreePath(name(), *devClass, &volume.name)) return ssOk;
+        if (const SsRc rc = store.noteOpened(volume, false)) return rc;
+    }
+}
+
 bool Agent::lendVolume(const Verb& question, AsAgentStore& store)
 {
     const bool waits = question[wait] && sess.waitsForMounts;
     AgentVolume volume;
-    const SsRc rc = canWrite() ? store.lend(waits, volume) : ssUnavailable;
+    const SsRc rc = findVolume(waits, store, volume);
     VerbBuilder answer = agentMediaVerb(AgentMedia::useVolume, rc);
     if (!rc) {
-        const DevClassPointer devClass = pvrFindDevClass(volume.classId);
-        if (devClass) (void)pvrTestLanFreePath(name(), *devClass, &volume.name);
         answer.set(serverId, dbGetInstallId()); // stands in the blocks of tapes
         agentPutVolume(answer, volume);
         lent = volume.isNewScratch ? "*SCRATCH*" : volume.name;
@@ -107,7 +145,10 @@ bool Agent::noteOpened(const Verb& report, AsAgentStore& store)
     const bool isOpen = report[vb::LFStoreMgr::rc] == 0;
     const SsRc rc = agentReadVolume(report, volume) ? store.noteOpened(volume, isOpen) : ssInternal;
     unopened = isOpen ? 0 : unopened + 1;
-    if (unopened == mostUnopened) outMsgf(AGENT_LACKS_VOLUMES, name(), lent, static_cast<int>(sess.sessNum));
+    if (unopened == mostUnopened) {
+        outMsgf(AGENT_LACKS_VOLUMES, name(), lent, static_cast<int>(sess.sessNum));
+        rest(name());
+    }
     VerbBuilder noted = agentMediaVerb(AgentMedia::mountNoted, rc);
     return send(sess, noted) == 0;
 }
@@ -146,6 +187,13 @@ Verb Agent::await(VerbBuilder& order, AsAgentStore& store)
     return verb;
 }
 
+static BfRc resultOf(const Verb& report, AsAgentStore& store)
+{
+    const auto rc = static_cast<BfRc>(report[vb::LFStoreMgr::rc]);
+    if (rc == bfWriteFailed) store.noteError();
+    return rc;
+}
+
 BfRc Agent::store(AsAgentStore& store, const BfAgentObject& object, std::uint64_t& bytes)
 {
     using namespace vb::LFAgentOp;
@@ -165,7 +213,7 @@ BfRc Agent::store(AsAgentStore& store, const BfAgentObject& object, std::uint64_
         .set(headerVerb, object.header);
     const Verb report = await(order, store);
     if (!report) return bfSourceFailed;
-    if (const auto failed = static_cast<BfRc>(report[vb::LFStoreMgr::rc])) return failed;
+    if (const BfRc failed = resultOf(report, store)) return failed;
     AgentAmounts amounts;
     if (!agentReadAmounts(report, amounts) || amounts.second < object.header.size()) return bfInternal;
     bytes = amounts.second;
@@ -180,7 +228,7 @@ BfRc Agent::close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored)
     order.set(vb::LFAgentOp::storeAction, static_cast<std::uint16_t>(BitfileStep::close));
     const Verb report = await(order, store);
     if (!report) return bfSourceFailed;
-    if (const auto failed = static_cast<BfRc>(report[vb::LFStoreMgr::rc])) return failed;
+    if (const BfRc failed = resultOf(report, store)) return failed;
     std::vector<AgentSegment> parts;
     AgentVolume last;
     const bool isComplete = agentReadSegments(report, parts) && agentReadVolume(report, last);

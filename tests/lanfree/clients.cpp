@@ -1,4 +1,6 @@
 // Clients that sign on at a storage agent, which is a program of its own. Its server is in this process.
+#include <filesystem>
+
 #include "command/admdirectory.h"
 #include "device/pvr.h"
 #include "device/pvrlanfree.h"
@@ -208,6 +210,67 @@ TEST_F(AgentRelay, GivesVolumesBackWhateverHappens)
     EXPECT_EQ(ann.endTxn(), nodeNoSpace);
     for (const char* const name : {"/a", "/b", "/c"}) EXPECT_EQ(fetch(ann, objectIdOf(ann, name)), data);
     EXPECT_EQ(objectIdOf(ann, "/gone"), 0u);
+}
+
+// The server leads: each file comes with its name before and its result behind it, whoever sends the data.
+TEST_F(AgentRelay, RestoresWholeFilespacesWithoutTheServersHelp)
+{
+    useSharedPool();
+    const std::map<std::string, std::vector<std::byte>> files{
+        {"/a", contents(300'000, 1)}, {"/b", contents(3000, 2)}, {"/c", contents(40'000, 3)}};
+    for (const char* const way : {"any", "lan", "lanfree"}) {
+        EXPECT_TRUE(untilTrue([] { return !sessionOf("ANN"); }));
+        command(std::string("update node ann datareadpath=") + way);
+        FunctionMap knowsPaths = newClient;
+        knowsPaths.set(static_cast<Capability>(19));
+        NodeClient ann(agent.connect(), {.name = "ANN", .functions = knowsPaths}, "secret");
+        ASSERT_TRUE(ann.send(VB_BeginTxn));
+        for (const auto& [name, data] : files) ASSERT_TRUE(store(ann, name, data));
+        ASSERT_EQ(ann.endTxn(), nodeOk);
+        const Session atServer = sessionOf("ANN");
+        const std::uint64_t before = atServer->bytesSent;
+        std::map<std::string, std::vector<std::byte>> got;
+        ASSERT_TRUE(ann.send(newRestore("ANN", 1)
+                                 .set(vb::NoQueryRestore::confirmSize, UINT32_MAX)
+                                 .set(vb::NoQueryRestore::txnByteLimit, UINT32_MAX)));
+        Verb verb = ann.receive();
+        for (; verb && verb.code() != VB_EndTxn; verb = ann.receive())
+            if (verb.code() == VB_BackInsNormEnhanced) {
+                const std::string name(verb[vb::BackInsNormEnhanced::ll]);
+                got[name] = ann.receiveObject();
+                EXPECT_EQ(ann.receive()[vb::EndObjData::result], 0);
+            }
+        EXPECT_EQ(got.size(), files.size()) << way;
+        for (const auto& [name, data] : files) EXPECT_TRUE(got[name] == data) << way << name << got[name].size();
+        EXPECT_EQ(atServer->bytesSent - before > 300'000, std::string_view(way) == "lan") << way;
+        ASSERT_TRUE(ann.send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1)));
+        EXPECT_EQ(ann.receive()[vb::EndNoQueryRestore::result], nodeOk);
+    }
+}
+
+// A share that is not mounted is an empty folder.
+TEST_F(AgentRelay, WritesOnlyWhereTheServerReads)
+{
+    useSharedPool();
+    const TestFolder folder;
+    static std::string empty;
+    empty = folder.path();
+    pvrSetAgentPaths([](const std::string&, const DevClass& devClass, PvrAgentPath& path) {
+        for (const std::string& one : devClass.directories) path.directories[one] = empty;
+        return devClass.name == "FILES";
+    });
+    const std::vector<std::byte> data = contents(300'000, 9);
+    NodeClient ann = enter(), direct(server.connect(), {.name = "ANN"}, "secret");
+    int rc = -1;
+    for (int tries = 0; rc != nodeOk && tries < 2; tries++) {
+        ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/file", data));
+        rc = ann.endTxn();
+    }
+    EXPECT_EQ(rc, nodeOk);
+    EXPECT_TRUE(server.says(AGENT_LACKS_VOLUMES));
+    EXPECT_EQ(fetch(direct, objectIdOf(direct, "/file")), data);
+    EXPECT_EQ(fetch(ann, objectIdOf(ann, "/file")), data);
+    EXPECT_TRUE(std::filesystem::is_empty(empty));
 }
 
 // A tape is in one drive at a time, whoever uses it: the agent, then the server, then the agent again.

@@ -24,7 +24,7 @@ using Rows = std::vector<std::vector<std::string>>;
 struct NodeImages : testing::Test {
     const TestLibrary library{{.slots = 4, .ports = 1, .drives = {"LTO5"}}};
     TestServer server;
-    TestFiler filer{{.drives = {library.drive(0)}, .changers = {library.changer()}}};
+    TestFiler filer{{.tellsSizes = false, .drives = {library.drive(0)}, .changers = {library.changer()}}};
     std::optional<AdminClient> joe;
 
     NodeImages()
@@ -156,6 +156,9 @@ TEST_F(NodeImages, AreRefusedWithTheReason)
     EXPECT_TRUE(run("BACKUP NODE nas1 TYPE=SNAPMIRROR", RC_INVALIDUSE).says(ADM_NASSMT_NOSUPPORT));
     EXPECT_TRUE(run("RESTORE NODE nas1 /vol1", RC_SYNTAX).text.size());
     run("QUERY NASBACKUP nas1 *", RC_NOTFOUND);
+    run("UPDATE DATAMOVER nas1 ONLINE=NO");
+    EXPECT_TRUE(run("BACKUP NODE nas1 /vol1", RC_INVALIDUSE).says(SPI_NAS_MOVER_OFFLINE));
+    run("UPDATE DATAMOVER nas1 ONLINE=YES");
     filer.write("/vol1", "four", "4");
     run("BACKUP NODE nas1 /vol1 TOC=NO WAIT=YES");
     EXPECT_EQ(kinds(), (Strings{"/vol1 Full image No"})); // there was none to add to

@@ -192,6 +192,9 @@ TEST_P(FilerImages, ComeBackWholeAndInPart)
     ASSERT_EQ(restore(id, whole), bfOk);
     EXPECT_EQ(filer.content("/vol2"),
               (Files{{"sub/", ""}, {"sub/a/", ""}, {"sub/a/b/", ""}, {"sub/a/b/one", "text of one"}}));
+    filer.breaks = "file";
+    EXPECT_EQ(restore(id, whole), bfFilesLost);
+    EXPECT_TRUE(server.says(SPI_NAS_FILE_LOST));
 }
 
 TEST_P(FilerImages, OfChangesComeBackOnTopOfWholeOnes)
@@ -344,6 +347,35 @@ TEST_P(FilerTapes, AreCopiedByTheFileServer)
     // Nobody else can read an image, and that does not mean that it is damaged.
     (void)joe->run("AUDIT VOLUME " + volumeOf("IMAGES") + " FIX=YES WAIT=YES");
     EXPECT_EQ(restore(), bfOk);
+}
+
+// The next one is taken, and what a bad one has is read from its copy.
+TEST_P(FilerTapes, ThatAreBadEndNothing)
+{
+    filer.write("/vol1", "file", std::string(1 << 20, 'x'));
+    const Files before = filer.content("/vol1");
+    BfSession storage(BfWork::client);
+    const auto store = [&](std::uint64_t id) {
+        NdmpStored stored;
+        tmTxn txn(HERE);
+        const BfRc rc = ndmpStoreImage(storage, txn, "NAS1", {.id = id, .node = 1, .group = 1, .pool = "IMAGES"},
+                                       {.path = "/vol1"}, stored);
+        return rc ? rc : txn.end() == tmOk ? bfOk : bfAborted;
+    };
+    ASSERT_EQ(store(101), bfOk);
+    run("DEFINE STGPOOL COPIES FILERS POOLTYPE=COPY MAXSCRATCH=5 DATAFORMAT=NDMPDUMP");
+    run("BACKUP STGPOOL IMAGES COPIES WAIT=YES");
+    filer.breaks = "tape";
+    EXPECT_EQ(store(102), bfWriteFailed);
+    EXPECT_TRUE(server.says(PVR_MEDIA_FAULT));
+    EXPECT_EQ(store(103), bfOk);
+    EXPECT_EQ(run("SELECT ACCESS FROM VOLUMES WHERE STGPOOL_NAME='IMAGES' AND WRITE_ERRORS=1").rows.at(0).at(0),
+              "READONLY");
+    filer.clear("/vol1");
+    filer.breaks = "tape";
+    EXPECT_EQ(ndmpRestoreImage(storage, "NAS1", 101, {.sourcePath = "/vol1", .targetPath = "/vol1"}), bfOk);
+    EXPECT_EQ(filer.content("/vol1"), before);
+    EXPECT_EQ(run("SELECT COUNT(*) FROM VOLUMES WHERE STGPOOL_NAME='IMAGES' AND READ_ERRORS=1").rows.at(0).at(0), "1");
 }
 
 INSTANTIATE_TEST_SUITE_P(Moved, FilerTapes, testing::Bool(),

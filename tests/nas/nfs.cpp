@@ -181,6 +181,10 @@ TEST_F(Nfs, ANodesMachineReadsWhatIsExportedToItAndNothingElse)
     EXPECT_EQ(list(folder), ". .. letter other ");
     EXPECT_EQ(lookUp(folder, ".."), home);
     lookUp(folder, "nothing", 2);
+    EXPECT_EQ(mountPath("/kvs/ANN/filespace-1/dir"), folder);
+    mountPath("/kvs/ANN/../BOB", 2);
+    std::vector<Socket> silent(110); // keep nobody out
+    for (Socket& one : silent) EXPECT_EQ(socketConnect("127.0.0.1", std::to_string(nfsPorts.nfs), 5000, one), 0);
     const std::string letter = lookUp(folder, "letter");
     std::string got;
     for (std::string piece; !(piece = read(letter, got.size(), 8192)).empty();) got += piece;

@@ -182,7 +182,7 @@ struct AgentClients : NodeRequests {
         command("activate policyset standard standard");
         EXPECT_EQ(enter({.name = "ANN"}).change(newFs("/home")), nodeOk);
         pvrSetAgentPaths([](const std::string& agent, const DevClass& devClass, PvrAgentPath& path) {
-            for (const std::string& one : devClass.directories) path.directories.push_back(one + "/.");
+            for (const std::string& one : devClass.directories) path.directories[one] = one + "/.";
             return agent == "AGENT" && devClass.name == "FILES";
         });
     }

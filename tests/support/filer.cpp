@@ -33,10 +33,12 @@ public:
     std::atomic<std::uint32_t> records{0};
     std::function<void(Pause, std::uint64_t position)> tellPaused;
     std::atomic<std::uint64_t> windowBegin{0}, windowSize{~0ULL};
+    std::atomic<bool> isTapeBroken{false};
 
-    void begin(std::size_t recordSize)
+    void begin(std::size_t recordSize, bool breaks)
     {
         const Locked lock(mutex);
+        isTapeBroken = breaks;
         size = recordSize;
         block.clear();
         records = 0;
@@ -120,7 +122,7 @@ private:
     bool writeBlock()
     {
         bool isNearEnd = false;
-        if (!waitUntilActive()) return false;
+        if (!waitUntilActive() || isTapeBroken) return false;
         for (;;) {
             const int code = drive ? drive->write(block, isNearEnd) : compNoMedium;
             if (!code) records++;
@@ -130,7 +132,7 @@ private:
     }
     bool readBlock()
     {
-        if (!waitUntilActive()) return false;
+        if (!waitUntilActive() || isTapeBroken) return false;
         for (;;) {
             std::size_t got = 0;
             block.resize(size);
@@ -191,6 +193,7 @@ private:
     NdmpError connectMover(Arguments& in, XdrWriter&);
     NdmpError readMover(Arguments&, XdrWriter&);
     void moverEnded();
+    bool breaksTape() const { return filer.breaks == "tape" && !(filer.breaks = {}).size(); }
     NdmpError startBackup(Arguments& in, XdrWriter&);
     NdmpError startRecover(Arguments& in, XdrWriter&);
     NdmpError abortData(Arguments&, XdrWriter&);
@@ -338,7 +341,9 @@ NdmpError Session::fileSystems(Arguments&, XdrWriter& out)
     std::sort(names.begin(), names.end());
     out.number(static_cast<std::uint32_t>(names.size()));
     for (const std::string& name : names) {
-        out.number(0).text("UFS").text(name).text("disk").number64(1 << 30).number64(1 << 20).number64(0).number64(0);
+        const std::uint64_t isTold = filer.kind.tellsSizes;
+        out.number(isTold ? 0 : 3).text("UFS").text(name).text("disk");
+        out.number64(isTold << 30).number64(isTold << 20).number64(0).number64(0);
         out.number64(0).number(0).text("online");
     }
     return NdmpError::none;
@@ -407,8 +412,10 @@ void Session::halt(bool isGood)
 
 void Session::moverEnded()
 {
+    enum : std::uint32_t { dataHasEnded = 1, mediumError = 5 };
+    const XdrWriter why = XdrWriter().number(mover.isTapeBroken ? mediumError : dataHasEnded);
     mover.end();
-    post(NdmpMessage::notifyMoverHalted, version >= 4 ? XdrWriter().number(1) : XdrWriter().number(1).text(""));
+    post(NdmpMessage::notifyMoverHalted, version >= 4 ? why : XdrWriter(why).text(""));
 }
 
 bool Session::put(std::span<const std::byte> bytes)
@@ -512,6 +519,8 @@ void Session::restore(const Values& given, const std::vector<Wanted>& wanted)
     if (isLocal && !mover.seek(begin)) return halt(false);
     FilerRestore::Result step = FilerRestore::one;
     while (step == FilerRestore::one && !(hasPassed && wanted.size() == 1)) step = restoring.next();
+    if (filer.breaks == "file" && !wanted.empty())
+        post(NdmpMessage::logFile, XdrWriter().text("/" + wanted[0].path).number(2));
     halt(step != FilerRestore::failed);
 }
 
@@ -524,6 +533,8 @@ NdmpError Session::startRecover(Arguments& in, XdrWriter&)
         one.path = std::string(in.text()).substr(1);
         one.target = in.text();
         if (const std::string name(in.text()); !name.empty()) one.target += "/" + name;
+        else if (version < 4)
+            one.target += "/" + one.path;
         (void)in.text();
         (void)in.number64();
         one.position = in.number64();
@@ -679,7 +690,7 @@ NdmpError Session::listenMover(Arguments& in, XdrWriter& out)
     (void)in.number(); // the direction
     const std::uint32_t kind = in.number();
     if (!mover.drive) return NdmpError::deviceNotOpen;
-    mover.begin(recordSize);
+    mover.begin(recordSize, breaksTape());
     out.number(kind);
     if (kind == local) return NdmpError::none;
     if (moverListening.listen(0)) return NdmpError::inputOutput;
@@ -703,7 +714,7 @@ NdmpError Session::connectMover(Arguments& in, XdrWriter&)
 {
     (void)in.number(); // the direction
     if (!mover.drive) return NdmpError::deviceNotOpen;
-    mover.begin(recordSize);
+    mover.begin(recordSize, breaksTape());
     return connectTo(in.number(), in);
 }
 

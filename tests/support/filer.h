@@ -25,6 +25,7 @@ public:
     struct Kind {
         int version = 4;
         bool takesDigest = true; // else passwords as they are
+        bool tellsSizes = true;  // of its file systems
         bool tellsPaths = false; // it makes "tar" images: their history has paths, and there are no differential ones
         std::string vendor = "Test";
         std::vector<std::string> drives{}, changers{}; // virtual ones; it calls them "rst0", "rst1"..., "mc0"...
@@ -45,7 +46,9 @@ public:
     // For the sessions.
     const Kind kind;
     const TestFolder disk;
-    std::string breaks{}; // "backup": the next one ends in an error after some data
+    // "backup": each ends in an error after some data. "tape": the next one cannot be written or read. "file": it
+    // says of each restore that the first file is lost.
+    std::string breaks{};
 
 private:
     void serve();

@@ -1,9 +1,14 @@
 #include "admin/devices/filelibraries.h"
 
+#include <set>
+
 #include "admin/devices/librarycommands.h"
+#include "admin/storage/classoperands.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/device.h"
+#include "nas/nacatalogue.h"
+#include "nas/nadirectories.h"
 
 // ---- The class -----------------------------------------------------------------------------------------------------
 
@@ -25,6 +30,8 @@ AdmRc admCompleteFileClass(const admCmdDesc& cmd, const ClassDefinition& old, Cl
         one.library = one.name;
         changes.set(&DeviceClass::library, one.name);
     }
+    if (admDefineClassText(ssToDevClass(one)).size() > admCommandLimit)
+        return admRefuse(cmd, RC_SYNTAX, DEVCLASS_FILE_DIRECTORY_TOO_LONG);
     const bool countsDrives = ssNumberOf(one.mountLimit) == pvrAllDrives;
     return countsDrives && one.library.value_or("").empty() ? admRefuse(cmd, RC_SYNTAX, ATTRIB_BAD_VALUE, "MOUNTLIMIT")
                                                             : RC_OK;
@@ -156,10 +163,29 @@ AdmRc LibraryFitter::run()
     return wanted > names.size() ? addDrives(wanted - names.size()) : removeDrives(names.size() - wanted);
 }
 
+// Where another server finds a directory of the class, only its path can tell.
+static void tellPaths(AdmChange& change, const DevClass& devClass)
+{
+    std::set<std::string> told;
+    for (const PathPointer& path : pathDirectory.all()) {
+        if (path->library != devClass.library || path->isOfThisServer() || told.contains(path->source)) continue;
+        const std::map<std::string, std::string> known = naDirectoriesOf(*path, devClass);
+        const auto count = std::count_if(devClass.directories.begin(), devClass.directories.end(),
+                                         [&known](const std::string& one) { return known.contains(one); });
+        if (static_cast<std::size_t>(count) == devClass.directories.size()) continue;
+        change.tell(DIRS_MISMATCH_COUNT, devClass.name, path->source, static_cast<int>(devClass.directories.size()),
+                    static_cast<int>(count));
+        told.insert(path->source);
+    }
+}
+
 AdmRc pvrDoAdditionalDefines(const admCmdDesc& cmd, AdmChange& change, const std::string& devClass)
 {
     ClassDefinition one;
     one.name = devClass;
     if (ssFindClass(change, one)) return admReply(cmd, admInternal);
-    return isSharedFile(one) ? LibraryFitter(cmd, change, one).run() : RC_OK;
+    if (!isSharedFile(one)) return RC_OK;
+    if (const AdmRc rc = LibraryFitter(cmd, change, one).run()) return rc;
+    tellPaths(change, ssToDevClass(one));
+    return RC_OK;
 }

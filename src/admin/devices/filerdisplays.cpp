@@ -64,7 +64,9 @@ static AdmRc showFileSystems(admCmdDesc& cmd)
     for (const FilerFileSystem& one : systems)
         outPrintf(cmd.out, " %-20.20s %-7.7s %8X.%08X %8X.%08X %10.10s~", one.name.c_str(), one.type.c_str(),
                   high(one.occupancy), low(one.occupancy), high(one.capacity), low(one.capacity),
-                  one.isRestricted ? "Restricted" : "Online");
+                  one.isRestricted ? "Restricted"
+                  : one.isOffline  ? "Offline"
+                                   : "Online");
     if (rc) outPrintf(cmd.out, " The file server does not tell its file systems, rc = %d~", rc);
     return RC_OK;
 }

@@ -3,8 +3,8 @@
 #include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
+#include "bitfile/bfagent.h"
 #include "command/admdirectory.h"
-#include "device/pvrlanfree.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
@@ -34,17 +34,23 @@ static constexpr AdmColumn<Route> columns[] = {
     {{HD_LANFREE, 8}, inAll, [](const Route& r) { return admYesNo(!r.obstacle); }},
     {{HD_REASON, 30}, inAll, [](const Route& r) { return r.obstacle ? Cell(*r.obstacle) : Cell(); }}};
 
-// As the server decides for each object.
-static std::optional<Message<>> findObstacle(tmTxnDesc* txn, const std::string& agent, const std::string& name)
+static std::optional<Message<>> reasonOf(BfObstacle obstacle)
 {
-    StoragePool pool{name};
-    if (storagePools.fetch(txn, pool)) return RESP_LF_NO_POOL;
-    if (pool.strategy != Strategy::sequential) return RESP_LF_DISK_POOL;
-    if (pool.reclamationType) return RESP_LF_RETENTION_POOL;
-    if (!pool.copyPools.empty()) return RESP_LF_COPY_POOLS;
-    const DevClassPointer devClass = pvrFindDevClass(pool.classId);
-    if (!devClass || !pvrTestLanFreePath(agent, *devClass)) return RESP_LF_NO_PATH;
-    return {};
+    switch (obstacle) {
+    case BfObstacle::none:
+        return {};
+    case BfObstacle::noPool:
+        return RESP_LF_NO_POOL;
+    case BfObstacle::disk:
+        return RESP_LF_DISK_POOL;
+    case BfObstacle::retention:
+        return RESP_LF_RETENTION_POOL;
+    case BfObstacle::copies:
+        return RESP_LF_COPY_POOLS;
+    case BfObstacle::noPath:
+        break;
+    }
+    return RESP_LF_NO_PATH;
 }
 
 static std::set<std::string> destinationsOf(const PolicyClass& one)
@@ -67,7 +73,10 @@ static AdmRc list(admCmdDesc& cmd, const Node& node, const std::string& agent)
         for (const auto& [id, one] : policy->classes)
             for (const std::string& pool : destinationsOf(one)) {
                 Route route{node.name, agent, one.name, pool};
-                route.obstacle = usesNetwork ? RESP_LF_NODE_USES_LAN : findObstacle(change, agent, pool);
+                const bool isForActive = !policy->activePools.empty() && one.backup && one.backup->pool == pool;
+                StoragePool found{pool};
+                route.obstacle =
+                    usesNetwork ? RESP_LF_NODE_USES_LAN : reasonOf(bfFindObstacle(change, agent, isForActive, found));
                 if (!table.put(route)) return RC_OK;
             }
         return table.isEmpty() ? admNothingFits(cmd) : RC_OK;

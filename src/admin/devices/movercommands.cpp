@@ -182,7 +182,7 @@ static constexpr AdmColumn<DataMover> columns[] = {
     {{HD_MOVER_NAME, 31, alignLeft, 1258}, inAll, [](Mover m) -> Cell { return m.name; }},
     {{HD_MOVER_TYPE, 15, alignLeft, 1259}, inAll, [](Mover) -> Cell { return RESP_DMTYPE_NAS; }},
     {{HD_NAS_IP_ADDRESS, 31, alignLeft, 98}, inLong, [](Mover m) -> Cell { return m.highAddress; }},
-    {{HD_NAS_PORT, 11, alignLeft, 99}, inLong, [](Mover m) -> Cell { return m.port; }},
+    {{HD_NAS_PORT, 11, alignLeft, 99}, inLong, [](Mover m) -> Cell { return std::to_string(m.port); }},
     {{HD_USER_NAME, 31, alignLeft, 739}, inLong, [](Mover m) -> Cell { return m.user; }},
     {{HD_STGPOOL_DATA_FORMAT, 10, alignLeft, 467},
      inLong,

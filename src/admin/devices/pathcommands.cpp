@@ -227,7 +227,9 @@ static AdmRc checkDirectories(const admCmdDesc& cmd, const PathOperands& given, 
 {
     if (given.directories.empty()) return RC_OK;
     if (path.device != fileDevice || given.source == admGetServerName()) return refuse(cmd, {{true, "DIRECTORY"}});
-    for (const DevClassPointer& one : naClassesOf(given.library)) {
+    const std::vector<DevClassPointer> classes = naClassesOf(given.library);
+    if (classes.empty() && given.directories.size() > 1) return refuse(cmd, {{true, "DIRECTORY"}}); // of which class?
+    for (const DevClassPointer& one : classes) {
         if (one->directories.size() == given.directories.size()) continue;
         outTextf(cmd.out, DIRS_MISMATCH_COUNT, one->name, given.source, static_cast<int>(one->directories.size()),
                  static_cast<int>(given.directories.size()));

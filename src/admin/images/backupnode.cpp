@@ -133,7 +133,7 @@ static ImRc registerFilespace(tmTxnDesc* txn, std::uint32_t node, Wanted& one)
     const bool isWhole = one.place.folder.empty(), isUnicode = hasUnicodeTag(one.name);
     ImRc rc = imGetFsId(txn, node, one.name, one.fs);
     if (!rc) rc = imUpdateFsCapacity(txn, node, one.fs, one.system.capacity);
-    if (!rc && isWhole) rc = imUpdateFsOccupancy(txn, node, one.fs, one.system.occupancy);
+    if (!rc && isWhole && one.system.occupancy) rc = imUpdateFsOccupancy(txn, node, one.fs, one.system.occupancy);
     if (rc == imNoFs) {
         Filespace fs{node, 0, one.name, typeOf(one), std::string(info)};
         fs.delimiter = '/';

@@ -27,13 +27,17 @@ AdmRc admAskFiler(const admCmdDesc& cmd, const std::string& node, NasFiler& file
         return RC_NOTFOUND;
     }
     if (found) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
+    if (!mover->isOnline) {
+        outTextf(cmd.out, SPI_NAS_MOVER_OFFLINE, mover->name);
+        return RC_INVALIDUSE;
+    }
     const NdmpRc rc = nasAskFiler(mover, filer);
     if (!rc) return RC_OK;
     if (rc == ndmpNoMemory) return admReply(cmd, admNoMemory);
     if (rc == ndmpNotAuthorized || rc == ndmpNotConnected || rc == ndmpBadLevel)
         ndmpTellOpen(cmd.out, *mover, rc);
     else
-        outTextf(cmd.out, ADM_CMD_FAILED_SEE_PREV, cmd.name);
+        outTextf(cmd.out, SPI_NAS_NO_FILE_SYSTEMS, mover->highAddress);
     return rc == ndmpNotAuthorized ? RC_NOAUTH : RC_ERROR;
 }
 
@@ -71,7 +75,7 @@ AdmRc admTellImage(const admCmdDesc& cmd, BfRc rc, const NasWork& work, const st
     case bfNoPool:
         return admRefuse(cmd, RC_NOSTORAGE, ADM_CMD_FAILED_STGPOOL, work.nodeName, path, pool);
     case bfLockConflict:
-        outTextLogf(cmd.out, BF_CLUSTER_IN_USE, work.nodeName, path);
+        outTextLogf(cmd.out, BF_CLUSTER_IN_USE, work.nodeName, outDisplayName(work.place.path()));
         return admRefuse(cmd, RC_INUSE, ADM_CMD_FAILED_SEE_PREV);
     case bfNoMemory:
         return admReply(cmd, admNoMemory);

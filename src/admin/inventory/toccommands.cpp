@@ -179,7 +179,9 @@ static AdmRc loadContents(admCmdDesc& cmd)
         request.filespace = filespace;
     }
     std::uint32_t handle = 0;
-    return admTocResult(tocLoadTocSet(request, cmd.out, handle));
+    const TocRc rc = tocLoadTocSet(request, cmd.out, handle);
+    if (!rc) outPrintf(cmd.out, "TOC set handle %u.~", handle);
+    return admTocResult(rc);
 }
 
 // ---- SHOW commands -------------------------------------------------------------------------------------------------

@@ -126,11 +126,27 @@ static AdmAnswer followInRules(tmTxnDesc* txn, const std::string& name, const st
     return admAnswerOfTable(rc);
 }
 
+// Who may read what the node has stored, keeps that right, and has none over a later node of this name.
+static int followExports(tmTxnDesc* txn, const std::string& name, const std::string& newName)
+{
+    int rc;
+    std::vector<ExportedPath> found;
+    for (const ExportedPath& row : exportedPaths.scan(txn, rc))
+        if (row.path == name) found.push_back(row);
+    for (ExportedPath& row : found) {
+        if (!rc) rc = exportedPaths.remove(txn, row);
+        row.path = newName;
+        if (!rc && !newName.empty()) rc = exportedPaths.insert(txn, row);
+    }
+    return rc;
+}
+
 static AdmAnswer followName(tmTxnDesc* txn, const std::string& name, const std::string& newName = {})
 {
     int rc = followAll(txn, nodeAddresses, name, newName, ExtendedKind::nodeAddress, name);
     if (!rc) rc = followAll(txn, nodeAcceptors, name, newName, NodeAcceptor().kind, name);
     if (!rc) rc = followAll(txn, exportedPaths, name, newName, name);
+    if (!rc) rc = followExports(txn, name, newName);
     if (rc) return admAnswerOfTable(rc);
     if (const NaRc failed = naFollowNode(txn, name, newName))
         return failed == naLockConflict ? admLockConflict : admInternal;

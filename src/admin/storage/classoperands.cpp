@@ -82,12 +82,9 @@ static bool canEndAWord(std::string_view text)
     return std::any_of(text.begin(), text.end(), [](unsigned char one) { return one < ' ' || one == '"'; });
 }
 
-// All of them must still fit into one line, by which the class can be defined anew.
 static AdmRc takeDirectories(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
-    static constexpr std::size_t longest = 1380;
     std::vector<std::string> directories;
-    std::size_t length = 0;
     std::string_view list = text;
     for (std::string_view item; strNextCommaItem(list, item);) {
         const std::string directory = item.empty() ? "" : pkFullPathName(psInInstance(item));
@@ -95,13 +92,17 @@ static AdmRc takeDirectories(const admCmdDesc& cmd, const std::string& text, Cla
             outTextf(cmd.out, INVALID_DIRECTORY_NAME, std::string(item), cmd.name);
             return RC_SYNTAX;
         }
-        length += directory.size() + 1;
         directories.push_back(directory);
     }
     if (directories.empty()) return admIsBadForClass(cmd, "DIRECTORY");
-    if (length > longest) return admRefuse(cmd, RC_SYNTAX, DEVCLASS_FILE_DIRECTORY_TOO_LONG);
     to.directories = directories;
     return RC_OK;
+}
+
+std::string admDefineClassText(const DevClass& one)
+{
+    const DeviceTypeRow* const type = admDeviceType(one.type);
+    return type ? "DEFINE DEVCLASS " + one.name + " DEVT=" + type->device.name + " " + type->describe(one) : "";
 }
 
 static void setFileDefaults(ClassChanges& to)

@@ -23,6 +23,7 @@ struct DeviceTypeRow {
     AdmRc (*checkWhole)(const admCmdDesc& cmd, const DeviceClass& one) = nullptr; // whether all of it goes together
 };
 const DeviceTypeRow* admDeviceType(DeviceType type); // null: none, as of the class DISK
+std::string admDefineClassText(const DevClass& one); // the command that defines it anew; empty: there is none
 
 struct ClassOperands {
     std::string name{};

@@ -21,8 +21,7 @@ std::string ssMakeDevConfig()
 {
     std::string text = "/* " + outGetMsgText(DC_TITLE) + " */\n";
     for (const DevClassPointer& one : pvrAllDevClasses())
-        if (const DeviceTypeRow* const type = admDeviceType(one->type))
-            text += "DEFINE DEVCLASS " + one->name + " DEVT=" + type->device.name + " " + type->describe(*one) + "\n";
+        if (const std::string command = admDefineClassText(*one); !command.empty()) text += command + "\n";
     return text + admServerConfigLines() + admLibraryConfigLines() + naConfigLines();
 }
 

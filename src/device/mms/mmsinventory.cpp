@@ -10,6 +10,7 @@
 #include "messages/device.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
+#include "platform/thread.h"
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
@@ -147,12 +148,13 @@ static MmsRc take(const Key& key, MmsVolumeUse use, bool& isMounted)
 
 MmsRc MmsVolReservation::obtain(const std::string& ofLibrary, const std::string& name, MmsVolumeUse use)
 {
-    static constexpr int mostDismounts = 3;
+    static constexpr int mostTries = 5;
+    static constexpr std::uint32_t pauseMs = 200;
     release();
     bool isMounted = false;
     MmsRc rc = take({ofLibrary, name}, use, isMounted);
-    for (int i = 0; rc && isMounted && use == MmsVolumeUse::checkout && i < mostDismounts; i++) {
-        if (MmsDismountIdleVolume(ofLibrary, name)) break;
+    for (int i = 0; rc && isMounted && use == MmsVolumeUse::checkout && i < mostTries; i++) {
+        if (MmsDismountIdleVolume(ofLibrary, name)) threadSleep(pauseMs); // it may be on its way out of the drive
         rc = take({ofLibrary, name}, use, isMounted);
     }
     if (rc) return rc;

@@ -72,5 +72,5 @@ MmsRc MmsCheckOut(MmsCheckout& request)
     MmsVolReservation reservation;
     if (!reservation.obtainFor("CHECKOUT LIBVOLUME", request.library, request.volume, MmsVolumeUse::checkout))
         return mmsFailed;
-    return type->beginBatch ? eject(request) : type->checkOut(request);
+    return type->checkOut ? type->checkOut(request) : eject(request);
 }

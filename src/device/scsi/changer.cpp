@@ -40,6 +40,7 @@ private:
     int send(std::initializer_list<unsigned> cdb, unsigned timeout, std::span<std::byte> in = {});
     int findRanges();
     int countElements();
+    int pickFromAll(ElementKind kind, std::vector<Element>& elements);
     ElementRange& range(ElementKind kind) { return ranges[static_cast<std::size_t>(kind) - 1]; }
     int readStatus(std::optional<ElementKind> kind, unsigned first, unsigned count, std::vector<Element>& elements);
     bool readPages(std::span<const std::byte> data, std::vector<Element>& elements) const;
@@ -173,6 +174,14 @@ int ScsiChanger::elements(std::vector<Element>& elements)
     return compOk;
 }
 
+// For small changers that tell of nothing but all elements at once.
+int ScsiChanger::pickFromAll(ElementKind kind, std::vector<Element>& elements)
+{
+    const int code = readStatus({}, 0, UINT16_MAX, elements);
+    std::erase_if(elements, [kind](const Element& one) { return one.kind != kind; });
+    return code;
+}
+
 int ScsiChanger::elements(ElementKind kind, std::vector<Element>& elements)
 {
     static constexpr std::size_t longestRow = 128;
@@ -183,7 +192,9 @@ int ScsiChanger::elements(ElementKind kind, std::vector<Element>& elements)
     for (unsigned done = 0; done < all.count;) {
         const std::size_t before = elements.size();
         const unsigned first = before ? elements.back().address + 1U : all.first;
-        if (const int code = readStatus(kind, first, std::min(all.count - done, atOnce), elements)) return code;
+        const int code = readStatus(kind, first, std::min(all.count - done, atOnce), elements);
+        if (code == compIllegalRequest && !before) return pickFromAll(kind, elements);
+        if (code) return code;
         if (elements.size() == before) break; // it has fewer than it said
         done += static_cast<unsigned>(elements.size() - before);
     }

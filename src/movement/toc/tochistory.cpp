@@ -3,6 +3,7 @@
 #include "movement/toc/tochistory.h"
 
 #include "inventory/imtables.h"
+#include "kernel/convert.h"
 #include "messages/nas.h"
 #include "movement/toc/tocformat.h"
 #include "output/displayname.h"
@@ -15,6 +16,15 @@ static constexpr const char* contentTable = "NDMP.Image.Contents(TEMP)";
 TocHistory::TocHistory(std::string nodeName, std::string filespace, outStreamDesc* out)
     : nodeName(std::move(nodeName)), filespace(std::move(filespace)), out(out)
 {
+    begin();
+}
+
+void TocHistory::begin()
+{
+    isWriting = hasRow = false;
+    files = written = 0;
+    folder.reset();
+    failure = tocOk;
     int rc = tbCreateTempTable({3, 3, 0}, {}, names);
     const bool hasNames = !rc;
     if (!rc) rc = tbCreateTempTable({9, 3, 0}, {}, contents);
@@ -50,6 +60,11 @@ bool TocHistory::addName(std::uint64_t number, std::uint64_t parent, std::string
     if (failure) return false;
     const bool isOfOther = isItselfOrAbove(name) && number != parent;
     if (isOfOther) return true; // what lies above has a name where it belongs
+    if (std::string text; psConvertStr(name, TextForm::utf8, TextForm::utf8, text)) {
+        outTextLogf(out, TOC_FH_TRANSLATE_ERROR, nodeName, outDisplayName(filespace), strToHex(name),
+                    std::to_string(number), std::to_string(parent));
+        return fail(tocInternal);
+    }
     const tbColValue columns[] = {number, parent, name};
     const TbRc rc = tbInsert(*names, columns);
     return !rc || rc == tbExists ? true : fail(rc, nameTable); // some say a thing twice

@@ -10,6 +10,7 @@ class TocHistory final : public TocSource
 {
 public:
     TocHistory(std::string nodeName, std::string filespace, outStreamDesc* out);
+    void begin(); // anew: the image is made once more
 
     // The root is its own parent. False: there can be no table, which has been told; the image may be good all the
     // same.

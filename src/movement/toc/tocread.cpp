@@ -208,7 +208,6 @@ TocRc Loader::run()
 TocRc tocLoad(TocSession& session)
 {
     const TocTeller teller = tocTellerOf(session);
-    teller.tell(TOC_LOAD_TOC_SET_STARTING);
     const TocRc rc = session.request.fs == imObjectSetFs ? Loader(session).run() : tocLoadImages(session);
     if (rc)
         teller.tell(TOC_LOAD_TOC_SET_FAILED);

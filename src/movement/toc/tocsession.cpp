@@ -135,8 +135,10 @@ static TocRc begin(const TocSessionPointer& session, outStreamDesc* out)
         loading++;
         enter(session);
     }
+    const TocTeller teller{out, session->request.nodeName, session->request.filespace};
+    teller.tell(TOC_LOAD_TOC_SET_STARTING);
     if (pkCreateThread("TocLoadTocSetThread", [session] { return load(session); }) == 0) return tocOk;
-    TocTeller{out, session->request.nodeName, session->request.filespace}.tell(TOC_LOAD_FAILED_NO_THREAD);
+    teller.tell(TOC_LOAD_FAILED_NO_THREAD);
     tocLeave(*session);
     const Locked lock(tocMutex);
     loading--;
@@ -193,9 +195,9 @@ static bool share(const TocRequest& request, const std::vector<std::uint64_t>& c
     return false;
 }
 
-static void giveUp(std::uint32_t handle) REQUIRES(tocMutex)
+static void giveUp(const std::string& node, std::uint32_t handle) REQUIRES(tocMutex)
 {
-    const TocSessionPointer session = find(handle);
+    const TocSessionPointer session = findOf(node, handle);
     if (session && session->users) session->users--;
 }
 
@@ -225,7 +227,7 @@ TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t
         handle = session->handle;
     }
     const Locked lock(tocMutex);
-    giveUp(before);
+    giveUp(request.nodeName, before);
     return tocOk;
 }
 
@@ -251,7 +253,7 @@ TocRc tocLoadCancel(std::uint32_t handle, const std::string& node)
     const TocSessionPointer session = findOf(node, handle);
     if (!session) return tocNoSession;
     if (session->state == TocState::cancelling) return tocWrongState;
-    giveUp(handle);
+    giveUp(node, handle);
     if (session->users) return tocOk;
     if (session->state == TocState::loaded) session->lastUsed = noDate;
     session->state = TocState::cancelling;

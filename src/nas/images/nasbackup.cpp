@@ -167,8 +167,8 @@ BfRc Backup::record(tmTxnDesc* txn, const NdmpStored& stored)
     ImChanges changes({backup->node, "", pmOpenDomain(backup->node)});
     changes.add(std::move(image));
     ImRc rc = changes.apply(txn);
-    const bool isWholeFolder = backup->isFull && !backup->place.folder.empty(); // nobody else knows how large it is
-    if (!rc && isWholeFolder) rc = imUpdateFsOccupancy(txn, backup->node, backup->fs, stored.bytes);
+    const bool isSizeKnown = backup->place.folder.empty() && backup->occupancy; // by the file server
+    if (!rc && backup->isFull && !isSizeKnown) rc = imUpdateFsOccupancy(txn, backup->node, backup->fs, stored.bytes);
     return nasResultOf(rc);
 }
 
@@ -206,9 +206,16 @@ void Backup::addContents()
                 backup->contents.pool);
 }
 
+// A volume that could not be written is not chosen again, so that the next try gets another one.
 BfRc Backup::run()
 {
-    if (const BfRc rc = storeAll()) return rc;
+    static constexpr int mostTries = 3;
+    BfRc rc = storeAll();
+    for (int tries = 1; rc == bfWriteFailed && tries < mostTries; tries++) {
+        if (history) history->contents.begin();
+        rc = storeAll();
+    }
+    if (rc) return rc;
     items = 1;
     if (backup->toc == NasToc::preferred) addContents();
     return bfOk;

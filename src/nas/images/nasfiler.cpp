@@ -23,9 +23,6 @@ NdmpRc nasAskFiler(const MoverPointer& mover, NasFiler& filer)
     NdmpSession session;
     if (const NdmpRc rc = session.open(*mover)) return rc;
     if (session.getNasInfo(filer.info) || session.listFileSystems(filer.systems)) return ndmpFailed;
-    std::erase_if(filer.systems, [&filer](const FilerFileSystem& one) {
-        const bool isTarget = filer.info.canSnapMirror && one.isRestricted;
-        return one.name.empty() || (!isTarget && (!one.capacity || !one.occupancy));
-    });
+    std::erase_if(filer.systems, [](const FilerFileSystem& one) { return one.name.empty() || one.isOffline; });
     return filer.systems.empty() ? ndmpFailed : ndmpOk;
 }

@@ -149,14 +149,15 @@ BfRc Restore::run()
 {
     std::vector<Image> images;
     if (const BfRc rc = restore->chosen.empty() ? plan(images) : takeChosen(images)) return rc;
-    bool isAnythingThere = false;
+    bool isAnythingThere = false, isAnythingLost = false;
     for (const Image& image : images) {
         if (isCancelled()) return bfCancelled;
         const BfRc rc = bringBack(image);
-        if (rc && rc != bfNotFound) return rc;
+        if (rc && rc != bfNotFound && rc != bfFilesLost) return rc;
         isAnythingThere |= !rc;
+        isAnythingLost |= rc == bfFilesLost;
     }
-    return isAnythingThere ? bfOk : bfNotFound;
+    return isAnythingLost ? bfSinkFailed : isAnythingThere ? bfOk : bfNotFound;
 }
 
 ImRc nasFindPlace(tmTxnDesc* txn, std::uint32_t node, const std::string& name, NasPlace& place)

@@ -50,6 +50,7 @@ struct FilerInfo {                                                              
 struct FilerFileSystem {
     std::string name{}, type{};                // at most 1024 and 34 characters
     std::uint64_t capacity = 0, occupancy = 0; // bytes
+    bool isOffline = false;
     bool isRestricted = false;
 };
 
@@ -138,6 +139,7 @@ struct NdmpRestore {
     std::vector<NdmpName> names{}; // empty: the whole image
     std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr;
 };
+inline constexpr BfRc bfFilesLost = static_cast<BfRc>(219); // all is restored but some files, which have been told
 // bfSinkFailed: the file server could not; the others as above, and what reading gives.
 [[nodiscard]] BfRc ndmpRestoreImage(BfSession& storage, const std::string& mover, std::uint64_t object,
                                     const NdmpRestore& restore);

@@ -91,8 +91,11 @@ NdmpRc NdmpConnection::await(std::span<SocketEvent> others)
 // What a device or a transfer does can take hours; all else is answered at once.
 static std::uint64_t patienceNs(NdmpMessage message)
 {
+    static constexpr NdmpMessage ends[] = {NdmpMessage::dataAbort, NdmpMessage::dataStop, NdmpMessage::moverAbort,
+                                           NdmpMessage::moverStop};
     const auto group = static_cast<std::uint32_t>(message) >> 8;
-    const bool isQuick = group == 1 || group == 9;
+    const bool isQuick =
+        group == 1 || group == 9 || std::find(std::begin(ends), std::end(ends), message) != std::end(ends);
     const std::int64_t seconds =
         isQuick ? options.commTimeoutSeconds.load() : 60 * options.ndmpConnectionTimeoutMinutes;
     return seconds ? static_cast<std::uint64_t>(seconds) * 1'000'000'000 : UINT64_MAX;

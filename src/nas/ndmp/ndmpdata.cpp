@@ -8,6 +8,7 @@
 
 #include "kernel/options.h"
 #include "messages/nas.h"
+#include "output/displayname.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
@@ -49,10 +50,12 @@ void NdmpData::stop()
 // ---- What the file server says -------------------------------------------------------------------------------------
 
 // A disk that fails can have something to say of each of its files.
+static constexpr std::size_t mostSaid = 100;
+
 void NdmpData::say(std::string_view text)
 {
-    static constexpr std::size_t longest = 400, most = 100;
-    if (++said > most) return;
+    static constexpr std::size_t longest = 400;
+    if (++said > mostSaid) return;
     std::string shown(text.substr(0, longest));
     std::replace_if(
         shown.begin(), shown.end(), [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
@@ -62,7 +65,7 @@ void NdmpData::say(std::string_view text)
 
 NdmpRc NdmpData::hear(NdmpMessage message, XdrReader& body)
 {
-    enum : std::uint32_t { saysError = 2, saysWarning = 3 }; // fixed: sent
+    enum : std::uint32_t { saysError = 2, saysWarning = 3, tapeFailed = 5 }; // fixed: sent
     static constexpr std::size_t mostWishes = 1000;
     lastNs = clockMonotonicNs();
     switch (message) {
@@ -76,10 +79,13 @@ NdmpRc NdmpData::hear(NdmpMessage message, XdrReader& body)
         if (peer.version() == 3 && haltReason != wasSuccessful) say(body.text());
         TRACE(SPI, "File server %s has halted: %u.", address.c_str(), haltReason);
         return ndmpOk;
-    case NdmpMessage::notifyMoverHalted:
+    case NdmpMessage::notifyMoverHalted: {
+        const std::uint32_t reason = body.number();
         hasMoverHalted = true;
-        TRACE(SPI, "The tape of file server %s has halted: %u.", address.c_str(), body.number());
+        if (reason == tapeFailed) pause = Pause::mediumError; // version 3 pauses then
+        TRACE(SPI, "The tape of file server %s has halted: %u.", address.c_str(), reason);
         return ndmpOk;
+    }
     case NdmpMessage::notifyMoverPaused:
         pause = static_cast<Pause>(body.number());
         pausedAt = body.number64();
@@ -89,6 +95,14 @@ NdmpRc NdmpData::hear(NdmpMessage message, XdrReader& body)
         const std::uint64_t offset = body.number64(), length = body.number64();
         if (body.isComplete()) wishes.push_back({offset, length});
         return wishes.size() < mostWishes ? ndmpOk : ndmpFailed;
+    }
+    case NdmpMessage::logFile: { // what became of a file that was to be restored
+        const std::string_view file = body.text();
+        const std::uint32_t status = body.number();
+        if (!status || !body.isComplete()) return ndmpOk;
+        lost++;
+        if (lost <= mostSaid) outMsgf(SPI_NAS_FILE_LOST, address, outDisplayName(file), static_cast<int>(status));
+        return ndmpOk;
     }
     case NdmpMessage::logMessage: {
         const std::uint32_t kind = body.number();
@@ -184,12 +198,17 @@ NdmpRc NdmpData::startBackup(const std::string& type, const Values& values, Ndmp
     return rc;
 }
 
-// A file comes back under the name that it had, in its folder below the target.
-static void put(XdrWriter& to, const NdmpName& name, const std::string& target)
+// A file comes back under the name that it had, in its folder below the target. Version 3 adds the whole name to the
+// target if there is no new one.
+static void put(XdrWriter& to, const NdmpName& name, const std::string& target, int version)
 {
     const std::size_t slash = name.name.rfind('/');
     const std::string folder = slash == std::string::npos ? "" : "/" + name.name.substr(0, slash);
-    to.text("/" + name.name).text(target + folder).text(name.name.substr(slash + 1)).text("");
+    to.text("/" + name.name);
+    if (version < 4)
+        to.text(target).text("").text("");
+    else
+        to.text(target + folder).text(name.name.substr(slash + 1)).text("");
     to.number64(name.node).number64(name.hasPosition ? name.position : ndmpUnknown);
 }
 
@@ -199,7 +218,7 @@ NdmpRc NdmpData::startRecover(const std::string& type, const Values& values, con
     XdrWriter request;
     put(request, values);
     request.number(static_cast<std::uint32_t>(std::max<std::size_t>(names.size(), 1)));
-    for (const NdmpName& name : names) put(request, name, target);
+    for (const NdmpName& name : names) put(request, name, target, peer.version());
     if (names.empty()) request.text("/").text(target).text("").text("").number64(ndmpUnknown).number64(ndmpUnknown);
     lastNs = clockMonotonicNs();
     const NdmpRc rc = peer.call(NdmpMessage::dataStartRecover, request.text(type));

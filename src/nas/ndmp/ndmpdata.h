@@ -34,6 +34,7 @@ public:
     [[nodiscard]] NdmpRc awaitWish(NdmpRange& wish, bool& hasEnded); // what it wants to read next
     void endSending() { data = {}; }
     std::uint64_t bytes() const { return moved; }
+    std::size_t lostFiles() const { return lost; } // that it could not restore, which has been told
 
     enum class Pause : std::uint32_t { none = 0, endOfTape = 1, tapeMark = 2, seek = 3, mediumError = 4, window = 5 };
     // In place of a connection over the network: to the tape that this session has open, or from it. The window is the
@@ -63,7 +64,7 @@ private:
     Socket data;
     NdmpHistoryReader history;
     std::deque<NdmpRange> wishes;
-    std::size_t said = 0;
+    std::size_t said = 0, lost = 0;
     bool isRunning = false, hasBegun = false, hasHalted = false; // connected at least
     std::uint32_t haltReason = 0;
     bool hasMover = false, hasMoverHalted = false;

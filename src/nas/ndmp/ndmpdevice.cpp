@@ -64,15 +64,21 @@ static NdmpRc openTape(NdmpConnection& peer, const std::string& device)
     return rc;
 }
 
+static bool isChanger(const DataMover& mover, const std::string& device)
+{
+    std::vector<PathPointer> paths;
+    return !naListPathsFrom({mover.name, PathSource::dataMover}, paths) &&
+           std::any_of(paths.begin(), paths.end(), [&device](const PathPointer& path) {
+               return path->destinationType == PathDestination::library && path->device == device;
+           });
+}
+
 int FilerDevice::open(const DataMover& mover, const std::string& device)
 {
     if (const NdmpRc rc = session.open(mover)) return errorOf(rc);
-    NdmpRc rc = openTape(session.connection(), device);
-    if (rc == ndmpNoDevice) {
-        isTape = false;
-        rc = session.connection().call(NdmpMessage::scsiOpen, XdrWriter().text(device));
-    }
-    return errorOf(rc);
+    isTape = !isChanger(mover, device);
+    return errorOf(isTape ? openTape(session.connection(), device)
+                          : session.connection().call(NdmpMessage::scsiOpen, XdrWriter().text(device)));
 }
 
 int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)

@@ -229,30 +229,39 @@ static BfRc restoreFromHere(BfSession& storage, std::uint64_t object, const Ndmp
     return failure ? bfSinkFailed : bfOk;
 }
 
-// Where the image lies is known when it is about to be read.
+// Where the image lies is known when it is about to be read. For a second copy the file server begins anew.
 BfRc ndmpRestoreImage(BfSession& storage, const std::string& name, std::uint64_t object, const NdmpRestore& restore)
 {
     NdmpSession session;
-    MoverPointer mover;
-    if (const BfRc rc = openSession(session, name, mover)) return rc;
-    NdmpData data(session, mover->highAddress, restore.progress);
+    std::optional<NdmpData> data;
     NdmpRc failure = ndmpOk;
     bool isHere = false;
+    const auto begin = [&] {
+        MoverPointer mover;
+        data.reset();
+        session.connection().close();
+        const BfRc rc = openSession(session, name, mover);
+        if (!rc) data.emplace(session, mover->highAddress, restore.progress);
+        return rc;
+    };
+    if (const BfRc rc = begin()) return rc;
     BfSink where{[&](std::span<const std::byte>) {
         isHere = true;
         return -1;
     }};
-    where.fetch = [&](const BfPlace& place, std::uint64_t& taken) {
+    where.fetch = [&, isUsed = false](const BfPlace& place, std::uint64_t& taken) mutable -> std::optional<BfRc> {
+        if (std::exchange(isUsed, true) && begin()) return bfSinkFailed;
         const std::optional<BfRc> rc = ndmpReadTapes(
-            place, session, data, name, [&] { return start(session, data, restore); }, failure);
+            place, session, *data, name, [&] { return start(session, *data, restore); }, failure);
         if (rc == bfOk) taken = place.length;
         return rc;
     };
     BfRc rc = bfRtrv(storage, object, {}, where);
-    if (isHere) rc = restoreFromHere(storage, object, restore, session, data, failure);
+    if (isHere) rc = restoreFromHere(storage, object, restore, session, *data, failure);
     bfEndRtrv(storage);
-    if (!rc && (failure = data.awaitEnd())) rc = bfSinkFailed;
+    if (!rc && (failure = data->awaitEnd())) rc = bfSinkFailed;
     TRACE(SPI, "Image of %s to data mover %s: %llu bytes, rc=%d.", restore.sourcePath.c_str(), name.c_str(),
-          static_cast<unsigned long long>(data.bytes()), failure);
+          static_cast<unsigned long long>(data ? data->bytes() : 0), failure);
+    if (!rc && data->lostFiles()) return bfFilesLost;
     return rc == bfSinkFailed ? whyFailed(failure, rc) : rc;
 }

@@ -194,7 +194,9 @@ NdmpRc NdmpSession::listFileSystems(std::vector<FilerFileSystem>& systems)
             (void)body.text();
             (void)body.text();
         }
-        system.isRestricted = names(body.text(), "restricted");
+        const std::string_view status = body.text();
+        system.isRestricted = names(status, "restricted");
+        system.isOffline = names(status, "offline");
         if (invalid & noTotal) system.capacity = 0;
         if (invalid & noUsed) system.occupancy = 0;
         if (body.isComplete() && system.name.size() <= longestName) systems.push_back(std::move(system));

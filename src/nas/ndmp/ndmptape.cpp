@@ -5,6 +5,7 @@
 #include "device/pvr.h"
 #include "device/pvrlanfree.h"
 #include "device/tape/pvrtape.h"
+#include "messages/device.h"
 #include "messages/nas.h"
 #include "nas/nacatalogue.h"
 #include "nas/ndmp/ndmpdevice.h"
@@ -50,6 +51,8 @@ public:
 
     BfRc mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits = true);
     const std::string& volume() const { return name; }          // a new one has its name only when it is mounted
+    // Whether the volume is at fault, or its drive, which is told then.
+    bool isAtFault(NdmpRc rc) const;
     [[nodiscard]] NdmpRc open(bool writes, std::uint32_t file); // stands at its beginning then
     [[nodiscard]] NdmpRc writeMark() { return move(writeMarks, 1); }
     void close();
@@ -111,6 +114,14 @@ NdmpRc FilerTape::open(bool writes, std::uint32_t file)
     return move(forwardMarks, file);
 }
 
+bool FilerTape::isAtFault(NdmpRc rc) const
+{
+    if (rc != ndmpIoError && rc != ndmpWriteProtected && rc != ndmpNoTape) return false;
+    const Drive& in = drive->definition();
+    outMsgf(PVR_MEDIA_FAULT, pvrFilerType().name, name, in.name, in.library);
+    return true;
+}
+
 void FilerTape::close()
 {
     if (std::exchange(isOpen, false)) (void)peer.call(NdmpMessage::tapeClose);
@@ -152,11 +163,16 @@ BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
     if (!rc) rc = isFirst ? begin() : data.goOnTape({before, ndmpUnknown});
     if (!rc) rc = data.awaitTape(pause, wanted);
     isLast = pause == NdmpData::Pause::none;
-    if (!rc && !isLast && pause != NdmpData::Pause::endOfTape) rc = ndmpIoError;
+    if (!rc && !isLast && pause != NdmpData::Pause::endOfTape)
+        rc = pause == NdmpData::Pause::mediumError ? ndmpIoError : ndmpFailed;
     if (!rc) rc = data.countRecords(written);
     if (!rc && isLast) rc = data.awaitEnd();
     if (!rc && (rc = tape.writeMark()) == ndmpEndOfTape) rc = ndmpOk; // there is room for that behind the end
     if (rc) data.stop();
+    if (tape.isAtFault(rc)) {
+        store.noteError();
+        return bfWriteFailed;
+    }
     if (rc) return bfSourceFailed;
     TRACE(SPI, "File server %s has written %llu bytes to file %u of volume %s.", mover.c_str(),
           static_cast<unsigned long long>(written - before), file, volume.name.c_str());
@@ -242,10 +258,14 @@ static BfRc readParts(const std::vector<Part>& parts, NdmpSession& session, Ndmp
     bool isFirst = true;
     for (std::size_t next = 0; next < parts.size(); isFirst = false) {
         FilerTape tape(session.connection());
-        if (const BfRc failed = tape.mount(mover, parts[next].volume, false)) return failed;
+        const AgentVolume& volume = parts[next].volume;
+        if (const BfRc failed = tape.mount(mover, volume, false)) return failed;
         rc = readPart(parts, next, tape, data, isFirst ? begin : nullptr);
-        if (rc) data.stop();
-        if (rc) return bfSinkFailed;
+        if (!rc) continue;
+        data.stop();
+        if (!tape.isAtFault(rc)) return bfSinkFailed;
+        asNoteReadError(volume.id);
+        return bfReadFailed;
     }
     return bfOk;
 }
@@ -318,8 +338,11 @@ bool TapeSource::work()
 static MoverPointer findMover(std::uint32_t fromClass, std::uint32_t toClass)
 {
     const DevClassPointer from = pvrFindDevClass(fromClass), to = pvrFindDevClass(toClass);
+    const auto reaches = [](const DataMover& mover, const DevClassPointer& devClass) {
+        return devClass && pvrTestLanFreePath(mover.name, *devClass);
+    };
     for (const MoverPointer& mover : moverDirectory.all())
-        if (from && to && pvrTestLanFreePath(mover->name, *from) && pvrTestLanFreePath(mover->name, *to)) return mover;
+        if (mover->isOnline && reaches(*mover, from) && reaches(*mover, to)) return mover;
     return nullptr;
 }
 

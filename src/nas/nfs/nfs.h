@@ -27,6 +27,7 @@ std::string nfsHandleOf(std::uint64_t object); // by which clients name it
 
 extern const RpcProgram nfsProgram, mountProgram;
 void mountStatus(outStreamDesc* out);
+void mountForgetAll();
 
 struct NfsPorts {
     std::uint16_t nfs = 2049, mount = 1027;

@@ -45,9 +45,13 @@ bool NfsRights::coversNode(std::uint32_t id) const
 static std::string admNFSFindNodeByAddr(tmTxnDesc* txn, const std::string& client)
 {
     int rc;
-    for (const NodeAddress& row : nodeAddresses.scan(txn, rc, ExtendedKind::nodeAddress))
-        if (row.hostAddress == client) return row.node;
-    return {};
+    std::shared_ptr<const Node> last;
+    for (const NodeAddress& row : nodeAddresses.scan(txn, rc, ExtendedKind::nodeAddress)) {
+        if (row.hostAddress != client) continue;
+        const auto node = nodeDirectory.find(row.node);
+        if (node && (!last || last->lastAccess < node->lastAccess)) last = node;
+    }
+    return last ? last->name : std::string();
 }
 
 static int readRights(const std::string& client, NfsRights& rights)
@@ -116,6 +120,7 @@ static bool nfsServiceStart(outStreamDesc* out)
 void nfsServiceHalt()
 {
     rpcHalt();
+    mountForgetAll();
     imfsifHalt();
     forgetRights();
 }

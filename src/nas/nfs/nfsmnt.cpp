@@ -29,15 +29,24 @@ static std::vector<Mount> mounts GUARDED_BY(mutex);
 
 // ---- The table -----------------------------------------------------------------------------------------------------
 
-static bool insert_mount(const std::string& client, std::string_view path)
+// Machines that are switched off never say that they have ended, so the oldest entry makes room.
+static void insert_mount(const std::string& client, std::string_view path)
 {
-    constexpr std::size_t most = 32;
+    constexpr std::size_t most = 1000;
     const Locked lock(mutex);
     for (Mount& mount : mounts)
-        if (mount.client == client && mount.path == path) return ++mount.uses;
-    if (mounts.size() >= most) return false;
+        if (mount.client == client && mount.path == path) {
+            mount.uses++;
+            return;
+        }
+    if (mounts.size() >= most) mounts.erase(mounts.begin());
     mounts.push_back({client, std::string(path), 1});
-    return true;
+}
+
+void mountForgetAll()
+{
+    const Locked lock(mutex);
+    mounts.clear();
 }
 
 static void mountRemove(const std::string& client, std::string_view path)
@@ -67,8 +76,8 @@ void mountStatus(outStreamDesc* out)
 
 // ---- Procedures ----------------------------------------------------------------------------------------------------
 
-// Behind the tree's own path stands the name of a node, or nothing.
-static bool splitPath(std::string_view path, std::uint64_t& root, std::string& node)
+// Behind the tree's own path stands the name of a node, and then perhaps folders in it.
+static bool splitPath(std::string_view path, std::uint64_t& root, std::string_view& inside)
 {
     const bool isArchive = path.starts_with(archivePath);
     if (!isArchive && !path.starts_with(backupPath)) return false;
@@ -76,18 +85,24 @@ static bool splitPath(std::string_view path, std::uint64_t& root, std::string& n
     path.remove_prefix(isArchive ? archivePath.size() : backupPath.size());
     if (!path.empty() && !path.starts_with('/')) return false;
     if (!path.empty()) path.remove_prefix(1);
-    if (path.ends_with('/')) path.remove_suffix(1);
-    node = path;
+    inside = path;
     return true;
+}
+
+static std::string_view nextFolder(std::string_view& path)
+{
+    const std::string_view next = path.substr(0, path.find('/'));
+    path.remove_prefix(std::min(next.size() + 1, path.size()));
+    return next;
 }
 
 static MountStatus openExport(const RpcCall& call, std::string_view path, std::uint64_t& object)
 {
     constexpr std::size_t longestPath = 1024;
-    std::uint64_t root;
-    std::string node;
+    std::string_view inside;
     if (path.size() > longestPath) return mountServerFault;
-    if (!splitPath(path, root, node)) return mountNoEntry;
+    if (!splitPath(path, object, inside)) return mountNoEntry;
+    const std::string node(inside.substr(0, inside.find('/')));
     NfsRights rights;
     if (!nfsRightsOf(call.client, rights)) return mountServerFault;
     if (rights.node.empty()) return mountNoAccess;
@@ -95,9 +110,13 @@ static MountStatus openExport(const RpcCall& call, std::string_view path, std::u
         outMsgf(ADM_NFS_MATCHING_EXPORT_NOT_FOUND, rights.node);
         return mountNoAccess;
     }
-    object = root;
-    if (!node.empty() && !LookupInParent(root, node, object)) return mountNoEntry;
-    return insert_mount(call.client, path) ? mountOk : mountServerFault;
+    while (!inside.empty()) {
+        const std::string_view folder = nextFolder(inside);
+        if (folder.empty()) continue;
+        if (folder == ".." || !LookupInParent(object, folder, object)) return mountNoEntry;
+    }
+    insert_mount(call.client, path);
+    return mountOk;
 }
 
 static void mountMnt(RpcCall& call)

@@ -10,6 +10,7 @@
 #include "nas/nfs/rpc.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
+#include "platform/clock.h"
 #include "platform/datagram.h"
 #include "platform/file.h"
 #include "platform/mutex.h"
@@ -146,9 +147,20 @@ public:
     void show(outStreamDesc* out);
 
 private:
+    struct Connection {
+        Socket socket;
+        std::atomic<std::uint64_t> idleSinceNs{clockMonotonicNs()}; // UINT64_MAX: it is being served
+    };
     void serveDatagrams();
     void acceptConnections();
-    void serveConnection(Socket& connection);
+    void takeConnection(Socket socket);
+    bool makeRoom() REQUIRES(mutex);
+    void serveConnection(Connection& connection);
+    bool isToEnd()
+    {
+        const Locked lock(mutex);
+        return isHalting;
+    }
     [[nodiscard]] int run(const char* name, std::function<void()> work);
 
     const RpcProgram& program;
@@ -157,7 +169,7 @@ private:
     Socket listening;
     pkMutex mutex{"&rpcqP->q_mutex"};
     pkCondition ended{"&rpcqP->q_condition"};
-    std::list<Socket> connections GUARDED_BY(mutex);
+    std::list<Connection> connections GUARDED_BY(mutex);
     unsigned threads GUARDED_BY(mutex) = 0;
     bool isHalting GUARDED_BY(mutex) = false;
 };
@@ -204,7 +216,7 @@ void RpcService::halt()
     isHalting = true;
     if (datagrams.number() >= 0) datagrams.shutdown();
     if (listening.isOpen()) listening.shutdown();
-    for (Socket& connection : connections) connection.shutdown();
+    for (Connection& connection : connections) connection.socket.shutdown();
     while (threads > 0) ended.wait(mutex);
 }
 
@@ -217,40 +229,62 @@ void RpcService::serveDatagrams()
             datagrams.send(reply, sender);
 }
 
+// Without a handle for the next one it waits, as all ports do, until others have ended.
 void RpcService::acceptConnections()
 {
-    constexpr std::size_t most = 100;
-    for (Socket next; listening.accept(next) == 0;) {
-        std::list<Socket>::iterator place;
-        {
-            const Locked lock(mutex);
-            if (isHalting) return;
-            if (connections.size() >= most) {
-                next = {};
-                continue;
-            }
-            place = connections.insert(connections.end(), std::move(next));
-        }
-        const auto close = [this, place] {
-            const Locked lock(mutex);
-            connections.erase(place);
-        };
-        const auto serve = [this, place, close] {
-            serveConnection(*place);
-            close();
-        };
-        if (run("NFS connection", serve) != 0) close();
+    static constexpr std::uint32_t restMilliseconds = 1000;
+    while (!isToEnd()) {
+        Socket next;
+        if (listening.accept(next) == 0)
+            takeConnection(std::move(next));
+        else if (!isToEnd())
+            listening.pause(restMilliseconds);
     }
 }
 
-void RpcService::serveConnection(Socket& connection)
+// Clients connect again when they need it, so the one that has said nothing for longest makes room for the next.
+bool RpcService::makeRoom()
 {
-    constexpr std::string_view mapped = "::ffff:"; // an address of IPv4 as IPv6 tells it
-    std::string client = socketPeer(connection).address;
-    if (client.starts_with(mapped)) client.erase(0, mapped.size());
-    for (std::vector<std::byte> call; rpcReceiveRecord(connection, longestCall, call);) {
+    static constexpr std::size_t most = 100;
+    if (connections.size() < most) return true;
+    const auto longest =
+        std::min_element(connections.begin(), connections.end(), [](const Connection& one, const Connection& other) {
+            return one.idleSinceNs < other.idleSinceNs;
+        });
+    if (connections.size() >= 2 * most || longest->idleSinceNs == UINT64_MAX) return false;
+    longest->idleSinceNs = UINT64_MAX; // it is on its way out
+    longest->socket.shutdown();
+    return true;
+}
+
+void RpcService::takeConnection(Socket socket)
+{
+    std::list<Connection>::iterator place;
+    {
+        const Locked lock(mutex);
+        if (isHalting || !makeRoom()) return;
+        place = connections.emplace(connections.end());
+        place->socket = std::move(socket);
+    }
+    const auto close = [this, place] {
+        const Locked lock(mutex);
+        connections.erase(place);
+    };
+    const auto serve = [this, place, close] {
+        serveConnection(*place);
+        close();
+    };
+    if (run("NFS connection", serve) != 0) close();
+}
+
+void RpcService::serveConnection(Connection& connection)
+{
+    const std::string client = socketPeer(connection.socket).address;
+    for (std::vector<std::byte> call; rpcReceiveRecord(connection.socket, longestCall, call);) {
+        connection.idleSinceNs = UINT64_MAX;
         const std::vector<std::byte> reply = rpcAnswer(program, client, call);
-        if (reply.empty() || !rpcSendRecord(connection, reply)) return;
+        if (reply.empty() || !rpcSendRecord(connection.socket, reply)) return;
+        connection.idleSinceNs = clockMonotonicNs();
     }
 }
 

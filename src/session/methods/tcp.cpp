@@ -20,11 +20,18 @@ void TcpConnection::prepare(const std::string& host)
     const SocketPeer peer = socketPeer(socket);
     const std::string name = host.empty() && options.dnsLookup ? socketPeerName(socket) : host;
     itsPeer = {name.empty() || name.size() > longestName ? peer.address : name, peer.port};
+    itsAddress = peer.address;
     (void)socket.setKeepAlive(silentSeconds); // it works without
     if (platformOptions.tcpNoDelay && socket.setNoDelay() != 0) smTell(TCP_NODELAY_FAIL, peer.address);
     const auto windowSize = static_cast<int>(platformOptions.tcpWindowSizeBytes);
     if (windowSize > 0 && socket.setBufferSizes(windowSize) != 0)
         smTell(TCP_WINDOWSIZE_BUFFER, windowSize, 0, peer.address);
+}
+
+std::string tcpPeerAddress(const smConnection& connection)
+{
+    const auto* const tcp = dynamic_cast<const TcpConnection*>(&connection);
+    return tcp ? tcp->address() : "";
 }
 
 void tcpSetHttpMode(smConnection& connection, std::string_view methodName)

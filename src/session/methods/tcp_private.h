@@ -17,6 +17,7 @@ public:
 
     const char* methodName() const override { return isHttp ? "HTTP" : itsMethodName; }
     PeerAddress peer() const override { return itsPeer; }
+    const std::string& address() const { return itsAddress; } // of the peer, in digits
     bool isRemote() const override { return true; }
     std::optional<bool> onClientPort() const override { return isHttp ? std::optional(false) : isClientPort; }
 
@@ -28,6 +29,7 @@ private:
     const char* const itsMethodName;
     const std::optional<bool> isClientPort;
     PeerAddress itsPeer;
+    std::string itsAddress;
 };
 
 struct TcpPortKind {

@@ -14,6 +14,7 @@
 #include "output/events.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
+#include "session/methods/tcp.h"
 #include "session/smaffinity.h"
 #include "session/smstranger.h"
 #include "session/verbs/smcipher.h"
@@ -136,7 +137,8 @@ static void takeNote(const SESSDESC& sess, const Verb& verb, SignOnNote& note)
     note.osLevel = verb[verb.code() == VB_SignOnEnhanced2 ? secondForm.osLevel : firstForm.osLevel];
     if (verb.code() != VB_SignOnEnhanced2) return;
     note.hostName = verb[vb::SignOnEnhanced2::hostName];
-    note.hostAddress = verb[vb::SignOnEnhanced2::hostAddress];
+    note.hostAddress = tcpPeerAddress(*sess.connection); // what it says of itself nobody could check
+    if (note.hostAddress.empty()) note.hostAddress = verb[vb::SignOnEnhanced2::hostAddress];
     note.guid = hexDump(verb[vb::SignOnEnhanced2::guid], dumpHex);
 }
 

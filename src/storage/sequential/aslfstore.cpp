@@ -103,6 +103,12 @@ SsRc AsAgentStore::expect(std::uint64_t size)
 
 // ---- What the agent asks and tells while it writes -----------------------------------------------------------------
 
+static const PvrTypeRow* typeOf(const SequentialVolume& row)
+{
+    const DevClassPointer devClass = pvrFindDevClass(row.classId);
+    return devClass ? pvrTypeOf(*devClass) : nullptr;
+}
+
 static AgentVolume describe(const SequentialVolume& row, const StoragePool& pool)
 {
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
@@ -126,10 +132,14 @@ std::uint32_t AsAgentStore::current() const
     return now && now->row.pool == pool.id && asGoesOn(txn, now->row) ? now->row.id : 0;
 }
 
+// By what stands in its first block the agent knows a volume.
 SsRc AsAgentStore::lend(bool waits, AgentVolume& volume)
 {
     if (const SsRc rc = part.lendOutput(pool, waits)) return rc;
-    volume = describe(part.lentNow()->row, pool);
+    const SequentialVolume& row = part.lentNow()->row;
+    if (const PvrTypeRow* const type = typeOf(row); type && !row.position && !row.name.empty())
+        type->claim(row.name, row.id);
+    volume = describe(row, pool);
     return ssOk;
 }
 
@@ -166,12 +176,6 @@ static bool canBePosition(std::string_view position)
     return !position.empty() && position.size() <= longest;
 }
 
-static const PvrTypeRow* typeOf(const SequentialVolume& row)
-{
-    const DevClassPointer devClass = pvrFindDevClass(row.classId);
-    return devClass ? pvrTypeOf(*devClass) : nullptr;
-}
-
 // Where the next block belongs, the agent tells only of devices of which nobody else can know it.
 static bool takePosition(SequentialVolume& row, std::string_view position)
 {
@@ -191,6 +195,11 @@ SsRc AsAgentStore::noteFull(std::uint32_t volume, std::string_view position)
     row.status = AsStatus::full;
     part.endLent();
     return takePosition(row, position) ? ssOk : ssInternal;
+}
+
+void AsAgentStore::noteError()
+{
+    if (const AsWritten* const now = part.lentNow()) asNoteError(now->row.id, VolumeAccess::readOnly);
 }
 
 // ---- The end -------------------------------------------------------------------------------------------------------

@@ -33,6 +33,7 @@ public:
     // known of a volume when it is in a drive, the agent tells.
     [[nodiscard]] SsRc noteOpened(const AgentVolume& volume, bool isOpen);
     [[nodiscard]] SsRc noteFull(std::uint32_t volume, std::string_view position);
+    void noteError(); // of the device, on the last volume: the next transaction gets another one
 
     // All of it is on the volumes, and the next block belongs at this position. ssInternal: that does not fit.
     [[nodiscard]] SsRc close(std::span<const AgentSegment> parts, std::string_view position, std::uint64_t bytes,

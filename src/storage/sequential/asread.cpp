@@ -5,6 +5,7 @@
 #include "messages/storage.h"
 #include "platform/clock.h"
 #include "storage/sequential/as_private.h"
+#include "storage/sequential/asshared.h"
 #include "storage/ssbackground.h"
 
 static constexpr std::size_t blocksAtOnce = 4;
@@ -81,7 +82,7 @@ static SsRc checkAccess(const SequentialVolume& row)
 }
 
 // The date only to the day: one that changed with each object would cost a commit for each.
-static void noteRead(const SequentialVolume& seen)
+void asNoteRead(const SequentialVolume& seen)
 {
     const Date now = LocalDate();
     const bool isMounted = asIsMountedAnew(seen);
@@ -130,7 +131,7 @@ SsRc AsInput::openVolume(std::uint32_t id)
         return asMapRc(rc);
     }
     use.emplace(AsUse{id, row.name, row.pool, request.pool});
-    noteRead(row);
+    asNoteRead(row);
     return ssOk;
 }
 

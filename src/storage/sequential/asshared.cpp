@@ -165,6 +165,7 @@ static SsRc describeVolume(tmTxnDesc* txn, std::uint32_t id, AgentVolume& volume
     volume.classId = row.classId;
     volume.className = devClass->name;
     volume.attributes = row.attributes.value_or("");
+    asNoteRead(row);
     return ssOk;
 }
 

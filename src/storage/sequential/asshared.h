@@ -29,6 +29,7 @@ using AsFindShared = std::function<SsRc(std::uint32_t id, PvrVolume*& volume)>;
 std::unique_ptr<SsReader> asReadShared(AsFindShared find, std::vector<AgentSegment> segments, SsFormat format,
                                        const SsGroup& group);
 
-// For the server, which has the rows: what an agent must know to read the object. Any answer but ssOk: it cannot.
+// For the server, which has the rows: what an agent must know to read the object now. Any answer but ssOk: it cannot.
 [[nodiscard]] SsRc asDescribeShared(tmTxnDesc* txn, const SsStored& stored, std::vector<AgentSegment>& segments,
                                     std::vector<AgentVolume>& volumes);
+void asNoteReadError(std::uint32_t volume); // that somebody has met

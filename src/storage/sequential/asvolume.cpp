@@ -9,6 +9,7 @@
 #include "kernel/paths.h"
 #include "messages/storage.h"
 #include "storage/sequential/as_private.h"
+#include "storage/sequential/asshared.h"
 #include "storage/ssmedia.h"
 
 SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume)

@@ -89,6 +89,38 @@ static MmsRc acquire(const std::string& name, const std::string& volume)
     return taken == libShareUnknown ? mmsVolumeIsNotThere : taken ? mmsLibraryOffline : mmsOk;
 }
 
+namespace
+{
+class Batch final : public MmsBatch
+{
+public:
+    explicit Batch(const Library& library) : library(library.name), manager(library) {}
+    bool isOpen() const { return static_cast<bool>(manager); }
+    MmsRc query(const std::string& volume, bool& isInLibrary) override
+    {
+        std::vector<LibShareVolume> known;
+        if (smQuerySharedLibVols(*manager, library, volume, false, known)) return mmsLibraryOffline;
+        isInLibrary = !known.empty();
+        return mmsOk;
+    }
+    MmsRc eject(const std::string&, const std::string&) override { return mmsNotForType; } // checkOut does it
+
+private:
+    const std::string library;
+    ShareManager manager;
+};
+} // namespace
+
+static MmsRc beginBatch(const std::string& name, std::unique_ptr<MmsBatch>& batch)
+{
+    const LibraryPointer library = MmsFindLibDesc(name);
+    if (!library || !ShareInitializeSharedLibrary(*library)) return mmsLibraryOffline;
+    auto begun = std::make_unique<Batch>(*library);
+    if (!begun->isOpen()) return mmsLibraryOffline;
+    batch = std::move(begun);
+    return mmsOk;
+}
+
 static MmsRc checkOut(MmsCheckout& request)
 {
     const LibraryPointer library = MmsFindLibDesc(request.library);
@@ -116,6 +148,7 @@ const MmsTypeRow mmsSharedType{.type = LibraryType::shared,
                                .isRobotic = true,
                                .hasDrives = false,
                                .ejects = [] { return false; },
+                               .beginBatch = beginBatch,
                                .reserve = ShareReserve,
                                .rest = ShareRestVolume,
                                .isReachedBy = isReachedBy,
