@@ -63,6 +63,20 @@ struct BfUsage { // of a cluster
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
+class DfNewcomers // of a transaction: what it has put into disk pools; for the backups of these pools
+{
+public:
+    DfNewcomers() = default;
+    ~DfNewcomers();
+    DfNewcomers(const DfNewcomers&) = delete;
+    DfNewcomers& operator=(const DfNewcomers&) = delete;
+    void add(std::int32_t pool, std::uint64_t id);
+
+private:
+    friend std::uint64_t dfBeginBackup(std::int32_t pool, std::int32_t copyPool);
+    std::map<std::int32_t, std::uint64_t> firsts{}; // the lowest id in each pool
+};
+
 class BfTxn final : public tmParticipant
 {
 public:
@@ -97,6 +111,7 @@ public:
         std::uint32_t lastVolume = 0;
     };
     std::map<BfCluster, Change> clusters{};
+    DfNewcomers newOnDisk{};
 };
 BfTxn* BfParticipate(tmTxnDesc* txn); // null: the transaction is at its end already; that is bfNoMemory
 
@@ -332,5 +347,6 @@ DiskBitfile dfRowOf(const BfCopy& copy);
 // The copy is known no longer, but for its places. It waits there under an id of its own, so that the bitfile can come
 // back to the pool meanwhile.
 [[nodiscard]] BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times);
-void dfTellShredder(); // that something waits
+void dfNoteLostCopies(const std::set<std::int32_t>& pools); // when that has committed
+void dfTellShredder();                                      // that something waits
 [[nodiscard]] BfRc dfChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now);

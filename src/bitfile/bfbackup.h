@@ -1,4 +1,4 @@
-// How far a volume of a sequential pool has copies in another pool: what lies before the place needs none.
+// How far a pool has copies in another pool: what lies before the place on a volume needs none.
 #pragma once
 
 #include "bitfile/bf.h"
@@ -18,5 +18,9 @@ extern const Table<BackupOptimization> backupOptimizations;
 // For one backup of the pool at a time. What it finds out counts only if no copy was lost since it has asked.
 [[nodiscard]] BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place);
 [[nodiscard]] BfRc AfCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place);
+// The same for disk pools, until the server ends: the first bitfile that may lack a copy. `missing` is the first one that
+// could not be copied.
+std::uint64_t dfBeginBackup(std::int32_t pool, std::int32_t copyPool);
+void dfEndBackup(std::int32_t pool, std::int32_t copyPool, std::uint64_t missing);
 // The next backup looks at all of the volume again. 0: into whatever pool.
 [[nodiscard]] BfRc bfResetBackupOptimization(tmTxnDesc* txn, std::uint32_t volume, std::int32_t pool);

@@ -114,8 +114,9 @@ double bfMigratablePct(const StoragePool& pool, const SpaceStatus& space);
 [[nodiscard]] BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take);
 
 // What a node has of it, filespace by filespace, from behind `last` on, which follows. Until one is not taken.
+// Those in front of `first` are passed over.
 [[nodiscard]] BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last,
-                                    const std::function<bool(const DiskBitfile&)>& take);
+                                    const std::function<bool(const DiskBitfile&)>& take, std::uint64_t first = 0);
 
 // Hears of what has been stored in disk pools, and of what they had no room for; from any thread, which it must not
 // hold up.

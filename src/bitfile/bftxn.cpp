@@ -54,6 +54,7 @@ void BfTxn::end(tmTxnDesc*, bool aborts)
     if (aborts) return;
     for (const auto& [cluster, change] : clusters)
         if (cluster.strategy == Strategy::disk) dfNoteUsage(cluster.pool, change);
+    if (!lessCopiedTo.empty()) dfNoteLostCopies(lessCopiedTo);
     if (leavesToShred) dfTellShredder();
 }
 

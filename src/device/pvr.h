@@ -182,7 +182,8 @@ public:
     virtual void leaveToOthers() {} // the calling thread goes on without it
 
     std::string name{};                // from pvrOpen
-    PvrMountPoint mountPoint;          // the same
+    DevClassPointer devClass{};        // the same
+    PvrMountPoint mountPoint;          // the same; none: it is lost, and its user hears it with his next call
     std::shared_ptr<MmsDrive> drive{}; // the same; null: the class has no library
 };
 bool pvrUsesLibrary(const DevClass& devClass);

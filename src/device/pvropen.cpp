@@ -191,6 +191,7 @@ PvrOpenVolume::~PvrOpenVolume()
 
 PvrRc PvrOpenVolume::open(PvrMountPoint on)
 {
+    devClass = on.devClassPointer();
     const PvrTypeRow* const type = pvrTypeOf(on.devClass());
     if (!type) return pvrFailed;
     PvrRequest mounted = request;

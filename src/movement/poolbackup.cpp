@@ -36,11 +36,11 @@ class PoolBackup final : public PoolRun
 {
 public:
     PoolBackup(const PoolBackupRequest& request, const StoragePool& pool, std::int32_t copyPool,
-               std::vector<VolumeJob> given)
+               std::vector<VolumeJob> given, std::uint64_t first)
         : PoolRun(request, pool.id, bfCopying, copyPool), copyPoolName(request.copyPool), copyPool(copyPool),
           isOfActiveData(poolTypeOf(copyPool) == PoolType::activeData), words(isOfActiveData ? ofActiveData : ofCopies),
           preview(request.preview), nodes(isOfActiveData ? pmGetActiveDataNodeList(copyPool) : PoolNodes()),
-          out(outOf(given)), jobs(std::move(given))
+          out(outOf(given)), jobs(std::move(given)), firstOnDisk(first)
     {
     }
     bool takes(std::uint32_t node) const
@@ -56,6 +56,13 @@ public:
     const PoolNodes nodes; // whose data an active-data pool gets
     const BfVolumes out;   // that cannot be read
     VolumeList jobs;
+    const std::uint64_t firstOnDisk; // all in front of it have copies
+
+    void noteMissing(const std::set<std::uint64_t>& bitfiles) // that could not be copied
+    {
+        const Locked lock(mutex);
+        if (!bitfiles.empty()) missing = std::min(missing, *bitfiles.begin());
+    }
 
 private:
     static BfVolumes outOf(const std::vector<VolumeJob>& jobs)
@@ -68,6 +75,9 @@ private:
     PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) override;
     Message<> processName() const override { return preview == BackupPreview::none ? words.process : words.preview; }
     void ended(BfRc result) override;
+
+    pkMutex mutex{"&backupP->mutex"};
+    std::uint64_t missing GUARDED_BY(mutex) = UINT64_MAX;
 };
 
 class BackupProcess final : public PoolProcess
@@ -136,6 +146,10 @@ void PoolBackup::ended(BfRc result)
     if (preview == BackupPreview::all)
         outTextLogf(listener(), words.previewDone, work.pool, copyPoolName, static_cast<unsigned>(sum.files), size);
     if (preview != BackupPreview::none) return;
+    {
+        const Locked lock(mutex);
+        if (!result && out.empty() && !isOfActiveData) dfEndBackup(pool, copyPool, missing);
+    }
     outTextLogf(listener(), words.done, work.pool, copyPoolName, static_cast<unsigned>(sum.files), size,
                 static_cast<unsigned>(sum.badFiles), outFmtNumber64(sum.badBytes));
     BfSummarizeMove("STGPOOL BACKUP", work.pool + " -> " + copyPoolName, started, first, sum, result);
@@ -261,13 +275,16 @@ BfRc BackupProcess::chooseOfNodes(MoveBatch& batch)
         last.pool = shared.pool;
         last.node = job.nodes[node];
         BfRc failed = bfOk;
-        const BfRc rc = bfReadMigratable(txn, last, [&](const DiskBitfile& row) {
-            if (batch.isFull() || isCancelled()) return false;
-            bool has = isPassedOver(row.id) || !canRead(txn, row);
-            if (!has) failed = bfHasCopy(txn, row.id, shared.copyPool, has);
-            if (!has && !failed) batch.add({row.id, row.size});
-            return failed == bfOk;
-        });
+        const BfRc rc = bfReadMigratable(
+            txn, last,
+            [&](const DiskBitfile& row) {
+                if (batch.isFull() || isCancelled()) return false;
+                bool has = isPassedOver(row.id) || !canRead(txn, row);
+                if (!has) failed = bfHasCopy(txn, row.id, shared.copyPool, has);
+                if (!has && !failed) batch.add({row.id, row.size});
+                return failed == bfOk;
+            },
+            shared.firstOnDisk);
         if (rc || failed) return rc ? rc : failed;
         if (isCancelled()) return bfCancelled;
         if (batch.isFull()) return bfOk;
@@ -284,6 +301,7 @@ BfRc BackupProcess::copyNodes()
         last = {};
         rc = moveAll();
     } while (!rc && hadConflicts());
+    shared.noteMissing(allPassedOver());
     return rc;
 }
 
@@ -340,7 +358,7 @@ static BfRc findNodes(tmTxnDesc* txn, std::int32_t pool, std::int32_t copyPool, 
 
 // Volumes that cannot be read are told, when something is on them.
 static BfRc findJobs(const PoolBackupRequest& request, StoragePool& pool, StoragePool& copyPool,
-                     std::vector<VolumeJob>& jobs)
+                     std::vector<VolumeJob>& jobs, std::uint64_t& firstOnDisk)
 {
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
@@ -359,6 +377,7 @@ static BfRc findJobs(const PoolBackupRequest& request, StoragePool& pool, Storag
         if (isOut) outMsgf(BF_VOL_BACKUPVOL_UNAV, one.volume.name);
         if (isOut ? !isPreview : !areShared) jobs.push_back({std::move(one.volume), false, isOut});
     }
+    if (areShared && poolTypeOf(copyPool.id) == PoolType::copy) firstOnDisk = dfBeginBackup(pool.id, copyPool.id);
     const BfRc rc = areShared ? findNodes(txn, pool.id, copyPool.id, jobs) : bfOk;
     return rc || !jobs.empty() ? rc : bfNotFound;
 }
@@ -367,8 +386,9 @@ BfRc bfBeginStgPoolBackup(const PoolBackupRequest& request)
 {
     StoragePool pool, copyPool;
     std::vector<VolumeJob> jobs;
-    if (const BfRc rc = findJobs(request, pool, copyPool, jobs)) return rc;
+    std::uint64_t firstOnDisk = 0;
+    if (const BfRc rc = findJobs(request, pool, copyPool, jobs, firstOnDisk)) return rc;
     const auto processes = std::min(static_cast<std::uint32_t>(jobs.size()), request.processes);
-    const auto run = std::make_shared<PoolBackup>(request, pool, copyPool.id, std::move(jobs));
+    const auto run = std::make_shared<PoolBackup>(request, pool, copyPool.id, std::move(jobs), firstOnDisk);
     return PoolRun::begin(run, request.preview == BackupPreview::none ? processes : 1);
 }

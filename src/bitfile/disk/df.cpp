@@ -29,6 +29,9 @@ static BfRc dfAdd(tmTxnDesc* txn, const BfCopy& copy)
     const BfCluster& in = copy.cluster;
     if (const BfRc rc = dfPlaces.add(txn, copy)) return rc;
     if (const BfRc rc = bfInsert(txn, migrationBitfiles, {in.pool, thisServer, in.node, in.group, copy.id})) return rc;
+    BfTxn* const part = BfParticipate(txn);
+    if (!part) return bfNoMemory;
+    part->newOnDisk.add(in.pool, copy.id);
     return bfInsert(txn, diskBitfiles, dfRowOf(copy));
 }
 

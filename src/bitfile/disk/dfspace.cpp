@@ -68,18 +68,26 @@ BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<boo
     return isTaken ? bfOk : bfNotFound;
 }
 
-BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last, const std::function<bool(const DiskBitfile&)>& take)
+BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last, const std::function<bool(const DiskBitfile&)>& take,
+                      std::uint64_t first)
 {
     using tbfield::get;
-    const std::array<tbColValue, 5> low{get(last.pool), get(thisServer), get(last.node), get(last.group), get(last.id)};
     int rc;
-    for (const MigrationBitfile& row :
-         migrationBitfiles.scanBetween(txn, rc, {low, std::span(low).first(3), last.id != 0})) {
-        DiskBitfile bitfile{thisServer, row.id, row.pool};
-        const BfRc found = bfFetch(txn, diskBitfiles, bitfile);
-        if (found && found != bfNotFound) return found;
-        if (!found && !take(bitfile)) break;
-        last = row;
+    for (bool isBefore = true; isBefore;) { // the first one of a group
+        if (first) last.id = std::max(last.id, first - 1);
+        const std::array<tbColValue, 5> low{get(last.pool), get(thisServer), get(last.node), get(last.group),
+                                            get(last.id)};
+        isBefore = false;
+        for (const MigrationBitfile& row :
+             migrationBitfiles.scanBetween(txn, rc, {low, std::span(low).first(3), last.id != 0})) {
+            isBefore = row.id < first;
+            DiskBitfile bitfile{thisServer, row.id, row.pool};
+            const BfRc found = isBefore ? bfNotFound : bfFetch(txn, diskBitfiles, bitfile);
+            if (found && found != bfNotFound) return found;
+            if (!found && !take(bitfile)) break;
+            last = row;
+            if (isBefore) break;
+        }
     }
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, migrationBitfiles);
 }

@@ -194,7 +194,6 @@ void asAwaitCheck(); // before there is no room: volumes that have just become e
 // Nothing more goes there; in a transaction of its own. `errors`: which ones are counted.
 void asNoteError(std::uint32_t volume, VolumeAccess access,
                  std::uint32_t SequentialVolume::*errors = &SequentialVolume::writeErrors);
-void asNoteReadError(std::uint32_t volume);
 void asNoteRead(const SequentialVolume& volume); // each mount, and the day
 // Its end has been reached: also when the transaction that has seen it is undone, the next one knows what still fits.
 void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes);

@@ -26,7 +26,7 @@ AsTxn& AsTxn::partOf(std::int32_t pool)
 
 // ---- The output volume ---------------------------------------------------------------------------------------------
 
-std::uint64_t AsTxn::roomLeft() const { return open ? asRoomOn(written->row, open->mountPoint.devClass()) : 0; }
+std::uint64_t AsTxn::roomLeft() const { return open ? asRoomOn(written->row, *open->devClass) : 0; }
 
 bool AsTxn::hasVolumes() const
 {
@@ -110,7 +110,7 @@ SsRc AsTxn::leaveOutput(std::int32_t nextPool)
 SsRc AsTxn::endOutput()
 {
     written->row.status = AsStatus::full;
-    if (asIsTape(open->mountPoint.devClass()))
+    if (asIsTape(*open->devClass))
         asNoteCapacity(written->row.id, written->row.capacity = written->row.written);
     passedOver.insert(written->row.id);
     if (canFlushLater()) {
@@ -188,7 +188,7 @@ static bool isForTests(tmTxnDesc* txn, std::int32_t pool)
 void AsTxn::noteNew(const PvrVolume& volume, SequentialVolume& row)
 {
     const std::uint64_t bytes = volume.capacity();
-    if (bytes || asIsTape(volume.mountPoint.devClass())) row.capacity = bytes;
+    if (bytes || asIsTape(*volume.devClass)) row.capacity = bytes;
     if (std::string kept = volume.attributes(); !kept.empty()) row.attributes = std::move(kept);
     row.isTwoSided = volume.isTwoSided();
 }

@@ -168,7 +168,7 @@ SsRc AsOutput::settle()
     }
     if (oldest.size) {
         const SequentialVolume& row = part.current().row;
-        const PvrTypeRow* const type = pvrTypeOf(part.output().mountPoint.devClass());
+        const PvrTypeRow* const type = pvrTypeOf(*part.output().devClass);
         if (type && type->blocksBefore) part.current().row.position = type->move(oldest.position, 1);
         if (!segment.volume) segment = {row.id, row.nextSegment, 0, std::move(oldest.position), 0};
         const std::uint64_t bytes = oldest.size - ssBlockHeader;
@@ -234,11 +234,10 @@ SsRc AsOutput::flush()
 // What is kept as a part of its own goes, unless the transaction keeps the object.
 void AsOutput::notePart()
 {
-    const DevClassPointer devClass = part.output().mountPoint.devClassPointer();
-    ssGetTxnDesc(txn)->atEnd(
-        [devClass, volume = segment.volume, position = segment.position, isWanted = isWanted](bool aborts) {
-            if (aborts || !*isWanted) asForgetPart(devClass, volume, position);
-        });
+    ssGetTxnDesc(txn)->atEnd([devClass = part.output().devClass, volume = segment.volume, position = segment.position,
+                              isWanted = isWanted](bool aborts) {
+        if (aborts || !*isWanted) asForgetPart(devClass, volume, position);
+    });
 }
 
 void AsOutput::endSegment()
