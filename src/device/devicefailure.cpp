@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "device/mms/mms.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 
@@ -13,11 +14,22 @@ DeviceFault pvrFaultOf(int code)
         compOutOfRange,        compTapemark,  compEraseFailure,         compWrongLength,   compWormIsWritten,
         compDecryptionFailure, compNearEnd,   compDriveOrMediumFailure, compOpticalFailure};
     static constexpr int ofProtection[] = {compWriteProtected, compReadOnly, compLogicallyProtected};
+    static constexpr int ofRequest[] = {compIllegalRequest, compUnitAttention,     compNoMedium,         compCleaner,
+                                        compCleaned,        compEncryptionFailure, compKeyManagerFailure};
+    static constexpr int ofBrokenDrive[] = {compDriveFailure, compHardwareFailure, compEepromFailure};
     const auto isOneOf = [code](const auto& codes) {
         return std::find(std::begin(codes), std::end(codes), code) != std::end(codes);
     };
     if (isOneOf(ofProtection)) return DeviceFault::protection;
-    return isOneOf(ofMedium) ? DeviceFault::medium : DeviceFault::drive;
+    if (isOneOf(ofMedium)) return DeviceFault::medium;
+    if (isOneOf(ofRequest)) return DeviceFault::request;
+    return isOneOf(ofBrokenDrive) ? DeviceFault::brokenDrive : DeviceFault::drive;
+}
+
+static void tellLibrary(const std::string& device, int code)
+{
+    const DeviceFault fault = pvrFaultOf(code);
+    if (fault >= DeviceFault::drive) MmsDriveHasFailed(device, fault == DeviceFault::brokenDrive);
 }
 
 static std::string hexadecimal(const std::vector<std::byte>& bytes)
@@ -31,8 +43,8 @@ static std::string hexadecimal(const std::vector<std::byte>& bytes)
     return text.empty() ? "**NONE**" : text;
 }
 
-void pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
-                      const DeviceError& error)
+static void tellOperators(const std::string& device, const std::string& volume, const char* operation, int code,
+                          const DeviceError& error)
 {
     static constexpr unsigned mediumError = 3, hardwareError = 4;
     if (error.sense.empty()) return outMountMsgf(MMS_DRIVE_IO_FAILED, device, operation, error.systemError, code);
@@ -48,4 +60,11 @@ void pvrReportFailure(const std::string& device, const std::string& volume, cons
                             error.systemError);
     outMountMsgf(PVR_SCSI_ERROR, device, volume, operation, completion, key, asc, ascq, sense, text, error.systemError,
                  code);
+}
+
+void pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
+                      const DeviceError& error)
+{
+    tellOperators(device, volume, operation, code, error);
+    tellLibrary(device, code);
 }

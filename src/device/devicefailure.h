@@ -3,9 +3,9 @@
 
 #include "device/scsi/scsidevice.h"
 
-enum class DeviceFault { protection, medium, drive };
-DeviceFault pvrFaultOf(int code); // drive: the volume is not to blame
+enum class DeviceFault { protection, medium, request, drive, brokenDrive };
+DeviceFault pvrFaultOf(int code); // request: neither the volume nor the drive is to blame
 
-// To the operators, with all that the drive says of it.
+// To the operators, with all that the drive says of it, and to its library when the drive is to blame.
 void pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
                       const DeviceError& error);

@@ -58,6 +58,7 @@ struct DevClass {
     std::uint32_t format = 0;                           // of tapes; 0: the drive's own
     bool isWorm = false;                                // its media can be written only once
     DriveEncryption encryption = DriveEncryption::allow;
+    std::uint32_t scalePercent = 100; // of its media that is used: less is found sooner
 };
 using DevClassPointer = std::shared_ptr<const DevClass>;
 

@@ -148,10 +148,10 @@ static void askForIdleVolume(const Lent& one)
 }
 
 // The drive is this server's again, and empties.
-static void takeDrive(Lent& one, bool isBroken = false)
+static void takeDrive(Lent& one)
 {
     if (!one.drive) return;
-    if (MmsRecordDriveOwner(one.drive.definition(), {}, {}, isBroken))
+    if (MmsRecordDriveOwner(one.drive.definition(), {}, {}))
         outDiagf(HERE, "Error recording new drive owner for drive %s.", one.drive.definition().name.c_str());
     one.drive.liftReservation();
     one.drive.release();
@@ -365,7 +365,7 @@ static void noteUse(const MmsDrive& drive, const LibShareClose& close)
 {
     MmsLogBytesProcessed(drive.device(), close.kilobytes);
     if (close.needsCleaning) MmsAskForCleaning(drive.definition());
-    if (close.isDriveBroken) outMsgf(MMS_DDR_DRIVE_FAILURE, drive.definition().name);
+    if (close.isDriveBroken) MmsDriveIsBroken(drive.definition());
 }
 
 static LentPointer split(Lent& one, const LibShareClose& close)
@@ -397,13 +397,13 @@ int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::u
     else
         one->mountPoint.tellVolume({}, PvrMode::read);
     if (!leaves) return pvrMgrOk;
-    const auto dismount = [idle, isBroken = close.isDriveBroken] {
+    const auto dismount = [idle] {
         Claim own = [&] {
             const Locked lock(mutex);
             return Claim(idle);
         }();
         if (!own) return; // somebody needs the drive already
-        takeDrive(*own, isBroken);
+        takeDrive(*own);
         own.remove();
     };
     if (close.waits)
@@ -542,6 +542,13 @@ void pvrFreeSharedLibDrives(const std::string& library, const std::string& clien
             recover(one);
         if (waits && pkDelayThread(pauseMs)) return;
     }
+}
+
+void pvrFreeAllSharedDrives(const std::string& client)
+{
+    const std::uint64_t now = clockMonotonicNs();
+    for (const LibraryPointer& library : MmsAllLibraries())
+        if (library->isShared.value_or(0)) pvrFreeSharedLibDrives(library->name, client, now);
 }
 
 // An operator has said that the client has lost the drive.

@@ -42,6 +42,7 @@ void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const
 [[nodiscard]] int pvrDismountSharedIdleVol(const std::string& client, const std::string& volume, bool waits);
 // All that the client has in the library and has not confirmed since: it has begun anew.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs);
+void pvrFreeAllSharedDrives(const std::string& client); // it has begun anew, and has none
 
 // The same for clients that ask for a volume at once, without a mount point.
 struct PvrSharedMount {

@@ -7,6 +7,7 @@
 #include <map>
 
 #include "device/mms/mmsmounted.h"
+#include "kernel/options.h"
 #include "messages/device.h"
 #include "messages/storage.h"
 #include "output/outmsg.h"
@@ -122,11 +123,11 @@ public:
     PvrRc write(std::span<std::byte> block) override;
     PvrRc read(std::span<std::byte> block) override
     {
-        return use([block](PvrVolume& on) { return on.read(block); });
+        return useAnyDrive([block](PvrVolume& on) { return on.read(block); });
     }
     PvrRc readNext(std::span<std::byte> block, std::size_t& size) override
     {
-        return use([&](PvrVolume& on) { return on.readNext(block, size); });
+        return useAnyDrive([&](PvrVolume& on) { return on.readNext(block, size); });
     }
     PvrRc flush() override
     {
@@ -162,6 +163,15 @@ private:
         const Use held(*this);
         return medium ? work(*medium) : lost;
     }
+    // The same; when its drive fails, it goes on in another one, where that is asked for.
+    template <typename Work> PvrRc useAnyDrive(Work work)
+    {
+        const Use held(*this);
+        if (!medium) return lost;
+        const PvrRc rc = work(*medium);
+        return rc == pvrUnreachable && changeDrive() ? work(*medium) : rc;
+    }
+    bool changeDrive();
 
     std::atomic<ThreadIndex> user = pkGetThreadIndex(); // lays it down when it waits
     PvrRequest request;
@@ -207,7 +217,7 @@ PvrRc PvrOpenVolume::open(PvrMountPoint on)
 // What is known of a new volume when it has been begun, it is opened with again.
 PvrRc PvrOpenVolume::write(std::span<std::byte> block)
 {
-    return use([&](PvrVolume& on) {
+    return useAnyDrive([&](PvrVolume& on) {
         const PvrRc rc = on.write(block);
         if (rc) return rc;
         if (std::string kept = on.attributes(); !kept.empty()) request.attributes = std::move(kept);
@@ -215,6 +225,30 @@ PvrRc PvrOpenVolume::write(std::span<std::byte> block)
         request.written += block.size();
         return rc;
     });
+}
+
+// Whoever writes finds the last block in front of him there, or else that something is lost.
+bool PvrOpenVolume::changeDrive()
+{
+    const DevClassPointer devClass = mountPoint ? mountPoint.devClassPointer() : nullptr;
+    const PvrTypeRow* const type = drive ? pvrTypeOf(*devClass) : nullptr;
+    if (!type || !platformOptions.driveRecovery || !MmsIsReplaceable(*drive)) return false;
+    if (!MmsCountAvailableDrives(devClass->library, devClass->type)) {
+        outMsgf(MMS_DDR_NO_MOUNTPOINTS, type->name, request.name);
+        return false;
+    }
+    outMsgf(MMS_DDR_REMOUNT, type->name, request.name);
+    const std::string at = request.mode == PvrMode::writeEmpty ? "" : medium->position();
+    medium.reset();
+    drive.reset();
+    lost = open(std::move(mountPoint));
+    if (!lost && !at.empty()) lost = medium->seek(at);
+    if (lost) medium.reset();
+    if (lost)
+        outMsgf(MMS_DDR_REMOUNT_FAILED, type->name, request.name);
+    else
+        outMsgf(MMS_DDR_REMOUNTED, type->name, request.name, MmsGetDriveName(drive->definition()));
+    return !lost;
 }
 
 void PvrOpenVolume::layDown()

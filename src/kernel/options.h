@@ -135,5 +135,9 @@ struct psOptBlock {
     // Event receivers: the file or library that gets the events.
     TextOption fileExit, fileTextExit, userExit;
     FlagOption eventServerAllowed, systemLogEvents;
+
+    // Drives that fail.
+    NumberOption drivePollSeconds; // for which one that does not answer is tried
+    FlagOption driveRecovery;      // its volume goes on in another one
 };
 extern psOptBlock platformOptions;

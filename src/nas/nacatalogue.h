@@ -49,6 +49,7 @@ NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, con
 // looked for under other names where SANDISCOVERY allows it, and the path follows it. naNoPath after messages.
 [[nodiscard]] NaRc MmsCheckTapeId(const PathTo& to, std::string& device);
 void CheckAutoId(const PathTo& to, std::string& device); // the same for the changer of a library
+void naTakePathOffline(const PathTo& to);                // that from this server; with a message
 
 // ---- The device configuration --------------------------------------------------------------------------------------
 

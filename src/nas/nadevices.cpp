@@ -127,6 +127,8 @@ static constexpr MmsPaths paths{.take = take,
                                 .find = find,
                                 .findFrom = findFrom,
                                 .exists = exists,
+                                .takeOffline = [](const std::string& library,
+                                                  const std::string& drive) { naTakePathOffline({library, drive}); },
                                 .removeAll = removeAll,
                                 .define = define};
 

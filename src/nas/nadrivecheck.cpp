@@ -14,7 +14,7 @@
 #include "output/trace.h"
 #include "platform/scsidevices.h"
 
-static void takeOffline(const PathTo& to)
+void naTakePathOffline(const PathTo& to)
 {
     const std::string server = admGetServerName();
     if (naMarkPathOnline(nullptr, to, {}, false))
@@ -41,11 +41,11 @@ static NaRc follow(const PathTo& to, const std::string& serial, const std::strin
 static NaRc DiscoverNewPath(const PathTo& to, const std::string& serial, std::string& device)
 {
     std::string found;
-    if (platformOptions.sanDiscovery == sanUnscannedPathOff) takeOffline(to);
+    if (platformOptions.sanDiscovery == sanUnscannedPathOff) naTakePathOffline(to);
     if (platformOptions.sanDiscovery != sanOn) return naNoPath;
     if (!PvrCheckNewDevicePath(serial, scsiTape, device, found)) return follow(to, serial, found, device);
     outMountMsgf(PATH_CAN_NOT_BE_DISCOVERED, to.library);
-    takeOffline(to);
+    naTakePathOffline(to);
     return naNoPath;
 }
 

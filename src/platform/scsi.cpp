@@ -5,11 +5,15 @@
 #include <scsi/sg.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <cerrno>
+
+#include "platform/scsidevices.h"
 
 namespace
 {
@@ -17,7 +21,11 @@ class SystemLink final : public ScsiLink
 {
 public:
     explicit SystemLink(int opened) : handle(opened) {}
-    ~SystemLink() override { close(handle); }
+    ~SystemLink() override
+    {
+        close(handle);
+        if (generic >= 0) close(generic);
+    }
     int execute(const ScsiCommand& command, ScsiReply& reply) override;
     int reset() override
     {
@@ -26,7 +34,9 @@ public:
     }
 
 private:
+    int send(sg_io_hdr& request);
     const int handle;
+    int generic = -1; // the same device by another driver
 };
 } // namespace
 
@@ -35,6 +45,20 @@ static int errorOfHost(unsigned status)
 {
     static constexpr std::array errors = {0, /* not connected */ ENXIO, EBUSY, ETIMEDOUT, /* no such device */ ENXIO};
     return status < errors.size() ? errors[status] : EIO;
+}
+
+// Drivers of tapes and disks let only privileged programs send what they like; the general one asks who may open the
+// device. The first one stays open, too: it keeps others out.
+int SystemLink::send(sg_io_hdr& request)
+{
+    int to = generic >= 0 ? generic : handle;
+    if (ioctl(to, SG_IO, &request) >= 0) return 0;
+    const int error = errno;
+    if (error != EPERM || generic >= 0) return error;
+    struct stat device {};
+    const std::string name = fstat(handle, &device) ? "" : scsiGenericName(major(device.st_rdev), minor(device.st_rdev));
+    if (name.empty() || (generic = open(name.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC)) < 0) return error;
+    return ioctl(generic, SG_IO, &request) < 0 ? errno : 0;
 }
 
 int SystemLink::execute(const ScsiCommand& command, ScsiReply& reply)
@@ -55,7 +79,7 @@ int SystemLink::execute(const ScsiCommand& command, ScsiReply& reply)
     request.dxferp = isIn ? command.in.data() : const_cast<std::byte*>(command.out.data()); // it is only read
     request.timeout = command.seconds * 1000;
     reply = {};
-    if (ioctl(handle, SG_IO, &request) < 0) return errno;
+    if (const int error = send(request)) return error;
     if (const int error = errorOfHost(request.host_status)) return error;
     reply.status = request.status & 0x3E;
     const unsigned left = request.resid > 0 ? static_cast<unsigned>(request.resid) : 0;

@@ -43,6 +43,12 @@ static std::string wwnOf(const std::string& file)
     return digits;
 }
 
+std::string scsiGenericName(unsigned major, unsigned minor, const std::string& systemFolder)
+{
+    const std::string number = std::to_string(major) + ":" + std::to_string(minor);
+    return nameOf(systemFolder + "/dev/char/" + number + "/device/scsi_generic", "sg");
+}
+
 std::vector<ScsiDevice> scsiListDevices(const std::string& systemFolder)
 {
     std::vector<std::string> addresses;

@@ -24,4 +24,6 @@ struct ScsiDevice {
     std::string library{}; // the name of the changer that has this drive; empty: not known
     std::uint16_t element = 0;
 };
+// Of a device that a special driver has, the name by which programs can send it any command; empty: it has none.
+std::string scsiGenericName(unsigned major, unsigned minor, const std::string& systemFolder = "/sys");
 std::vector<ScsiDevice> scsiListDevices(const std::string& systemFolder = "/sys/class"); // by their addresses

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "command/admres.h"
+#include "device/pvrmanager.h"
 #include "output/outmsg.h"
 #include "server/smagent.h"
 #include "server/smdbserver_private.h"
@@ -46,6 +47,7 @@ static bool DoCancelOldSess(SESSDESC& sess, const Verb& verb)
             (void)smCancelSessionByNum(other->sessNum);
     smAbortStaTxns(sess.id, start);
     smEndAgentUses(sess.id);
+    pvrFreeAllSharedDrives(sess.id);
     return true;
 }
 

@@ -180,6 +180,20 @@ int smReleaseAllSharedDrives(SmServSess& manager, const std::string& library)
     return exchange(manager, request);
 }
 
+// It is not answered.
+void smUpdatePathInfo(SmServSess& manager, const std::string& library, const std::string& drive,
+                      const std::string& device)
+{
+    static constexpr std::uint32_t toDrive = 1;
+    VerbBuilder request(VB_UpdatePathInfo);
+    request.set(vb::UpdatePathInfo::srcName, cut(admGetServerName(), longestServer))
+        .set(vb::UpdatePathInfo::library, cut(library, longestName))
+        .set(vb::UpdatePathInfo::drive, cut(drive, longestName))
+        .set(vb::UpdatePathInfo::device, cut(device, longestServer))
+        .set(vb::UpdatePathInfo::destType, toDrive);
+    if (!manager.send(request) || SmFlushVerb(*manager.sess)) (void)lose(manager);
+}
+
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
 namespace

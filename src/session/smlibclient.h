@@ -46,6 +46,9 @@ struct LibShareCheckout {
 [[nodiscard]] int smCheckoutSharedLibVol(SmServSess& manager, const std::string& library, const std::string& volume,
                                          const LibShareCheckout& how);
 [[nodiscard]] int smReleaseAllSharedDrives(SmServSess& manager, const std::string& library);
+// This server has found the drive by another device than the manager has told.
+void smUpdatePathInfo(SmServSess& manager, const std::string& library, const std::string& drive,
+                      const std::string& device);
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 

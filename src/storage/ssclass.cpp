@@ -45,11 +45,12 @@ DevClass ssToDevClass(const ClassDefinition& one)
     take(made.format, one.format);
     take(made.isWorm, one.isWorm);
     take(made.encryption, one.driveEncryption);
+    take(made.scalePercent, one.scaledCapacityPct);
     const TapeType* const tape = made.capacity ? nullptr : tapeTypeOf(made.type);
     made.hasOwnCapacity = !tape;
     static constexpr std::uint64_t ofCenteraVolume = std::uint64_t{1} << 40; // it has no end; it only groups clips
     if (made.type == DeviceType::centera) made.capacity = ofCenteraVolume;
-    if (tape) made.capacity = tapeCapacity(*tape, made.format);
+    if (tape) made.capacity = tapeCapacity(*tape, made.format) * made.scalePercent / 100;
     return made;
 }
 

@@ -238,7 +238,7 @@ TEST_F(OldDisks, AreWrittenOnlyOnce)
     storeFile(3'000'000);
     copyAll();
     server.forget();
-    library.spoil("drive0 35 4/44/00"); // the disk does not take the last blocks for sure
+    library.spoil("drive0 35 3/0C/00"); // the disk does not take the last blocks for sure
     storeFile(1'000'000);
     copyAll();
     EXPECT_TRUE(server.says(PVR_SCSI_HW_ERROR));

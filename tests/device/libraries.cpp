@@ -77,6 +77,7 @@ static constexpr MmsPaths somePaths{
             exists = devices.contains(drive);
             return mmsOk;
         },
+    .takeOffline = [](const std::string&, const std::string&) {},
     .removeAll = [](tmTxnDesc*, const std::string&, const std::string&) { return mmsOk; },
     .define =
         [](tmTxnDesc*, const std::string&, const std::string&, const std::string& drive, const std::string& device) {

@@ -10,6 +10,7 @@
 #include "messages/log.h"
 #include "messages/storage.h"
 #include "platform/file.h"
+#include "platform/pointcontrol.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 
@@ -74,6 +75,31 @@ TEST_F(Robots, LabelTakeInUseAndPutAwayTheirVolumes)
     EXPECT_TRUE(untilTrue([&] { return volumes()[0][1] == "Scratch"; }));
     EXPECT_TRUE(untilTrue([&] { return size() < before; }));
     EXPECT_EQ(server.troubles(), "");
+}
+
+TEST_F(Robots, LabelWhatIsNamedAndReached)
+{
+    library.add("slot0", "VOL001L5");
+    library.add("slot1", "VOL002L5");
+    runUntil("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=VOLLIST VOLRANGE=A000000000007,A999999999999 CHECKIN=SCRATCH "
+             "DEVTYPE=LTO",
+             MMS_AUTO_LABEL_COMPLETED);
+    EXPECT_EQ(volumes(), (Rows{{"A000000000007", "Scratch", ""}, {"A000000000008", "Scratch", ""}}));
+    for (const std::string one : {"2", "3", "4"}) library.add("slot" + one, "VOL00" + one + "X5");
+    library.add("port0", "VOL009L5"); // no slot is free, and none is needed
+    runUntil("LABEL LIBVOLUME ROBOT VOL009L5", MMS_MANUAL_LABEL_COMPLETED);
+    runUntil("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE VOLRANGE=VOL003X5,VOL003X5 CHECKIN=SCRATCH",
+             MMS_AUTO_LABEL_COMPLETED);
+    EXPECT_EQ(volumes().size(), 3u);
+
+    // Somebody takes away what has come to the port, and says so.
+    library.carry("VOL009L5", "port0", "");
+    server.forget();
+    run("CHECKOUT LIBVOLUME ROBOT VOL003X5 REMOVE=YES CHECKLABEL=NO");
+    EXPECT_TRUE(untilTrue([&] { return joe->run("QUERY REQUEST").rc == RC_OK; }));
+    EXPECT_EQ(server.count(MMS_CHECKOUT_COMPLETED), 0u);
+    reply();
+    EXPECT_TRUE(server.says(MMS_CHECKOUT_COMPLETED));
 }
 
 TEST_F(Robots, LeaveNoVolumeInADriveForGood)
@@ -376,6 +402,78 @@ TEST_F(Robots, GoOnWithoutADriveAndComeBackToIt)
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(library.barcodeIn("drive0"), "VOL001L5");
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 4u);
+}
+
+TEST_F(Robots, UseNoBrokenDrive)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    copyAll(); // its volume stays in the drive
+    const int broken = library.barcodeIn("drive0").empty();
+    storeFile();
+    library.spoil("drive" + std::to_string(broken) + " 0A 4/44/00");
+    (void)joe->run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
+    EXPECT_TRUE(server.says(MMS_DDR_DRIVE_FAILURE));
+    copyAll();
+    EXPECT_EQ(library.barcodeIn("drive" + std::to_string(1 - broken)), "VOL001L5");
+    EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 2u);
+    const std::string name = "D" + std::to_string(broken);
+    EXPECT_EQ(valueOf("SELECT ONLINE FROM DRIVES WHERE DRIVE_NAME='" + name + "'"), "NO");
+    run("DISMOUNT VOLUME VOL001L5");
+    run("UPDATE DRIVE ROBOT D" + std::to_string(1 - broken) + " ONLINE=NO");
+    run("UPDATE DRIVE ROBOT " + name + " ONLINE=YES"); // it was repaired
+    storeFile();
+    copyAll();
+    EXPECT_EQ(library.barcodeIn("drive" + std::to_string(broken)), "VOL001L5");
+}
+
+TEST_F(Robots, WatchADriveThatDoesNotAnswer)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    run("UPDATE DRIVE ROBOT D0 ONLINE=NO");
+    const std::string all = library.folder / "library", kept = library.folder / "whole";
+    std::filesystem::copy_file(all, kept);
+    std::string text;
+    ASSERT_EQ(fileReadAll(all, text), 0);
+    ASSERT_EQ(fileReplace(all, text.substr(0, text.rfind("drive"))), 0); // D1 is switched off
+    for (unsigned pass = 1; pass <= 50; pass++) pointFail("mms.watch.rest", 1, pass); // it is asked soon
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    EXPECT_TRUE(server.says(PVR_DRIVE_INACCESSIBLE));
+    EXPECT_EQ(valueOf("SELECT ONLINE FROM DRIVES WHERE DRIVE_NAME='D1'"), "NO");
+    std::filesystem::rename(kept, all);
+    EXPECT_TRUE(server.says(MMS_DRIVE_ACCESSIBLE));
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L5");
+    pointsForget();
+
+    // One that was replaced says by itself what it is.
+    run("DISMOUNT VOLUME VOL001L5");
+    run("UPDATE DRIVE ROBOT D1 SERIAL=OTHER", RC_SYNTAX);
+    run("UPDATE DRIVE ROBOT D1 SERIAL=AUTODETECT ELEMENT=AUTODETECT");
+    EXPECT_EQ(run("SELECT ELEMENT, DRIVE_SERIAL FROM DRIVES WHERE DRIVE_NAME='D1'").rows, (Rows{{"257", "VD1"}}));
+    run("UPDATE LIBRARY ROBOT SERIAL=OTHER", RC_SYNTAX);
+}
+
+TEST_F(Robots, LeaveKeysToTheLibraryWhereTheClassDoes)
+{
+    std::string text;
+    ASSERT_EQ(fileReadAll(library.folder / "library", text), 0);
+    ASSERT_EQ(fileReplace(library.folder / "library", "keys\n" + text), 0);
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    for (const std::string refused : {"ON", "OFF"}) {
+        run("UPDATE DEVCLASS TAPES DRIVEENCRYPTION=" + refused);
+        copyAll(RC_ERROR);
+        EXPECT_TRUE(server.says(MMS_ENCRYPT_METHOD_MISMATCH)) << refused;
+        server.forget();
+    }
+    run("UPDATE DEVCLASS TAPES DRIVEENCRYPTION=ALLOW");
+    copyAll();
+    EXPECT_TRUE(server.says(MMS_ENCRYPT_DISABLED));
+    run("DISMOUNT VOLUME VOL001L5");
+    ASSERT_EQ(fileReplace(library.folder / "library", text), 0); // the keys are gone
+    runUntil("AUDIT VOLUME VOL001L5", LABEL_IO_ERROR);
 }
 
 // Nobody waits for one while he defines it: what it is, its first user finds out.

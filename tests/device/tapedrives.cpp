@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "device/scsi/changer.h"
+#include "device/scsi/scsisense.h"
 #include "device/scsi/tapedrive.h"
 #include "device/virtual/virtuallibrary.h"
 #include "support/virtuallibrary.h"
@@ -149,12 +150,9 @@ TEST_F(TapeDrives, EncryptedBlocksNeedTheirKey)
     library.add("drive0", "VOL001L5");
     const auto drive = open(library);
     const std::vector<std::byte> key = block(32, 1), other = block(32, 2);
-    bool isCapable = false, isOn = true;
-    EXPECT_EQ(drive->encryption(isCapable, isOn), compOk);
-    EXPECT_TRUE(isCapable && !isOn);
+    EXPECT_TRUE(drive->encryption().isCapable && !drive->encryption().isOn);
     EXPECT_EQ(drive->setEncryption(key), compOk);
-    EXPECT_EQ(drive->encryption(isCapable, isOn), compOk);
-    EXPECT_TRUE(isOn);
+    EXPECT_TRUE(drive->encryption().isOn);
     EXPECT_EQ(write(*drive, 12345, 5), compOk);
     for (const auto& [wrong, code] :
          {std::pair{std::vector<std::byte>{}, compDecryptionFailure}, {other, compDecryptionFailure}, {key, compOk}}) {
@@ -205,6 +203,56 @@ TEST_F(TapeDrives, FaultsEndInTheirCompletionCodes)
     EXPECT_EQ(TapeDrive::open("/dev/null", second), ENOTTY);
 }
 
+TEST_F(TapeDrives, WhatDrivesCannotDoIsLeftOut)
+{
+    const TestLibrary library({.drives = {"LTO5", "K7X6", "LTO4"}});
+    library.add("drive0", "VOL001L5");
+    auto drive = open(library);
+    library.spoil("drive0 15 5/26/00"); // it does not let its compression be set
+    EXPECT_EQ(drive->setMode(0, 0), compOk);
+    library.spoil("drive0 15 5/26/00\ndrive0 15 5/26/00");
+    EXPECT_EQ(drive->setMode(0, 0), compIllegalRequest);
+    EXPECT_FALSE(drive->error().sense.empty());
+    EXPECT_EQ(drive->testReady(), compOk);
+    EXPECT_TRUE(drive->error().sense.empty());
+    EXPECT_EQ(open(library, 2)->guardData(true), compIllegalRequest);
+
+    // A drive can refuse to write over data.
+    for (int i = 0; i < 3; i++) EXPECT_EQ(write(*drive, 80, i), compOk);
+    EXPECT_EQ(drive->guardData(true), compOk);
+    EXPECT_EQ(drive->locate(1), compOk);
+    EXPECT_EQ(write(*drive, 80, 9), compWormIsWritten);
+    EXPECT_EQ(drive->allowOverwrite(1), compOk);
+    EXPECT_EQ(write(*drive, 80, 9), compOk);
+    EXPECT_EQ(write(*drive, 80, 9), compOk);
+    EXPECT_EQ(drive->guardData(false), compIllegalRequest);
+    EXPECT_EQ(drive->rewind(), compOk);
+    EXPECT_EQ(drive->guardData(false), compOk);
+
+    library.add("drive1", "VOL002", "megabytes 20");
+    const auto scaled = open(library, 1);
+    EXPECT_EQ(scaled->scale(20), compOk);
+    int blocks = 0;
+    while (!write(*scaled, 1 << 18, 1)) blocks++;
+    EXPECT_LE(blocks, 16);
+}
+
+TEST(SenseData, AreReadInBothFormats)
+{
+    const auto bytes = [](std::initializer_list<unsigned> values) {
+        std::vector<std::byte> made;
+        for (const unsigned one : values) made.push_back(static_cast<std::byte>(one));
+        return made;
+    };
+    // "The end of the tape, 256 bytes are left", with two descriptors.
+    const std::vector<std::byte> sense = scsiFixedSense(bytes(
+        {0x72, 0x0D, 0, 2, 0, 0, 0, 16, 0, 0x0A, 0x80, 0, 0, 0, 0, 0, 0, 0, 1, 0, 4, 2, 0, 0x40}));
+    EXPECT_EQ(sense, bytes({0xF0, 0, 0x4D, 0, 0, 1, 0, 10, 0, 0, 0, 0, 0, 2, 0, 0, 0, 0}));
+    EXPECT_EQ(scsiActionFor(scsiChanger, scsiFixedSense(bytes({0x72, 5, 0x24, 0, 0, 0, 0, 0}))).failed,
+              compIllegalRequest);
+    EXPECT_EQ(scsiFixedSense(sense), sense);
+}
+
 TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
 {
     const TestLibrary library({.slots = 3, .ports = 2, .drives = {"LTO5", "LTO4"}});
@@ -239,6 +287,10 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     library.spoil("changer 1A 5/24/00"); // one that does not tell how many it has
     EXPECT_EQ(changer->elements(again), compOk);
     EXPECT_EQ(again.size(), 8U);
+
+    library.spoil("changer B8 5/24/00"); // or that tells them all or none
+    EXPECT_EQ(changer->elements(ElementKind::slot, again), compOk);
+    EXPECT_EQ(again.size(), 3U);
 
     EXPECT_EQ(changer->move(first, drive), compSourceEmpty);
     EXPECT_EQ(changer->move(second, elements[3].address), compDestinationFull);

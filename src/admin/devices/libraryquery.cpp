@@ -125,11 +125,14 @@ static std::string user(const ShownDrive& drive)
     return isFree ? "" : admGetIdentity().serverName;
 }
 
+// Nobody gets one that does not answer now.
+static bool isOnline(const ShownDrive& drive) { return drive.isOnline && !drive.now.isWatched; }
+
 static constexpr AdmColumn<ShownDrive> driveColumns[] = {
     {{HD_LIBRARY, 12}, inAll, [](const ShownDrive& d) -> Cell { return d.library; }},
     {{HD_DRIVE, 12}, inAll, [](const ShownDrive& d) -> Cell { return d.name; }},
     {{HD_PVR_DEVTYPE, 13}, inAll, [](const ShownDrive& d) -> Cell { return deviceTypeName(d); }},
-    {{HD_ONLINE, 6}, inAll, [](const ShownDrive& d) { return admYesNo(d.isOnline != 0); }},
+    {{HD_ONLINE, 6}, inAll, [](const ShownDrive& d) { return admYesNo(isOnline(d)); }},
     {{HD_ELEMENT, 7, alignRight}, inLong, number<&Drive::element, ShownDrive>},
     {{HD_ACSDRVID, 12}, inLong, text<&Drive::acsDriveId, ShownDrive>},
     {{HD_DRIVE_STATE, 11}, inLong, [](const ShownDrive& d) -> Cell { return MmsGetDriveStateName(d.now.state); }},
@@ -210,7 +213,7 @@ int sqlDeclareLibraries(SqlDb& db)
         {{"LIBRARY_NAME", &Drive::library},
          {"DRIVE_NAME", &Drive::name},
          {"DEVICE_TYPE", deviceTypeName},
-         {"ONLINE", [](D d) { return d.isOnline ? "YES" : "NO"; }},
+         {"ONLINE", [](D d) { return isOnline(look(d)) ? "YES" : "NO"; }},
          {"READ_FORMATS", formatNames<&Drive::readFormats>},
          {"WRITE_FORMATS", formatNames<&Drive::writeFormats>},
          {"ELEMENT", &Drive::element},

@@ -88,8 +88,18 @@ static AdmValue aStatus(std::optional<LibVolumeStatus>& to, bool withCleaners)
         to, {{"PRIVATE", 3, Status::inPrivate}, {"SCRATCH", 3, Status::scratch}, {"CLEANER", 3, Status::cleaner}});
 }
 
-// Whoever writes for a device type names it; the library knows what its drives are.
-static AdmValue aDeviceType(std::string& to) { return aName(to); }
+static AdmValue aDeviceType(DeviceType& to)
+{
+    return [&to](std::string_view text) {
+        for (const std::span<const TapeType> types : {tapeTypes(), opticalTypes()})
+            for (const TapeType& one : types)
+                if (admFits(text, one.name, one.least)) {
+                    to = one.type;
+                    return true;
+                }
+        return false;
+    };
+}
 
 namespace
 {
@@ -134,13 +144,12 @@ static bool takesDisks(const std::string& library)
 static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
 {
     CheckinOperands given;
-    std::string deviceType;
     std::vector<AdmKeyword> keywords = {{"STATUS", 4, aStatus(given.status, true)},
                                         {"CLEANINGS", 3, aNumber(given.cleanings, 1, 1000)},
                                         {"MOUNTWAIT", 6, aNumber(request.waitMinutes, 0, longestWait)},
                                         {"WAITTIME", 5, aNumber(request.waitMinutes, 0, longestWait)},
                                         {"SEARCH", 2, aSearch(given.search)},
-                                        {"DEVTYPE", 4, aDeviceType(deviceType)},
+                                        {"DEVTYPE", 4, aDeviceType(request.deviceType)},
                                         {"SWAP", 4, aYesNo(request.swaps)},
                                         {"CHECKLABEL", 6,
                                          aWord<MmsIdentity>(given.identity, {{"YES", 1, MmsIdentity::label},
@@ -357,7 +366,6 @@ static AdmRc readLabel(admCmdDesc& cmd, MmsLabel& request)
     Search search = Search::no;
     std::optional<MmsLabelSource> source;
     VolumeOperands volumes;
-    std::string deviceType;
     std::vector<AdmKeyword> keywords = {{"SEARCH", 6, aSearch(search)},
                                         {"LABELSOURCE", 6,
                                          aWord<MmsLabelSource>(source, {{"BARCODE", 1, MmsLabelSource::barcode},
@@ -365,7 +373,7 @@ static AdmRc readLabel(admCmdDesc& cmd, MmsLabel& request)
                                                                         {"VOLLIST", 1, MmsLabelSource::list}})},
                                         {"OVERWRITE", 9, aYesNo(request.overwrites)},
                                         {"CHECKIN", 7, aStatus(request.checksInAs, false)},
-                                        {"DEVTYPE", 4, aDeviceType(deviceType)},
+                                        {"DEVTYPE", 4, aDeviceType(request.deviceType)},
                                         {"WAITTIME", 5, aNumber(request.waitMinutes, 0, longestWait)}};
     for (const AdmKeyword& one : volumes.keywords()) keywords.push_back(one);
     if (const AdmRc rc =
@@ -389,10 +397,8 @@ static AdmRc readLabel(admCmdDesc& cmd, MmsLabel& request)
         return pvrCmdReportRc(cmd, mmsBadOption, {.library = request.library});
     request.source = source.value_or(MmsLabelSource::prompt);
     request.fromPorts = search == Search::ports;
-    request.names = selection.names;
-    for (std::uint64_t i = selection.low; selection.length && source == MmsLabelSource::list && i <= selection.high;
-         i++)
-        request.names.push_back(selection.nameOf(i));
+    request.nameCount = selection.count();
+    request.nameAt = [selection](std::uint64_t index) { return selection.nameAt(index); };
     if (selection.isGiven())
         request.isWanted = [selection](const std::string& name) { return selection.contains(name); };
     return RC_OK;
@@ -474,10 +480,9 @@ static AdmRc auditLibrary(admCmdDesc& cmd)
              {"FORCE", 5, aYesNo(request.forces)}}))
         return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
-    const auto run = typeOf(request.library).audit;
-    if (const MmsRc rc = check(request.library, run, false))
+    if (const MmsRc rc = check(request.library, typeOf(request.library).audit, false))
         return pvrCmdReportRc(cmd, rc, {.library = request.library});
-    return beginAudit(cmd, work, run, MMS_AUDIT_STARTED, MMS_AUDIT_WORKING,
+    return beginAudit(cmd, work, MmsAuditLibrary, MMS_AUDIT_STARTED, MMS_AUDIT_WORKING,
                       {MMS_AUDIT_CANCELLED, MMS_AUDIT_FAILED, MMS_AUDIT_COMPLETED});
 }
 

@@ -1,7 +1,12 @@
 // SHOW commands for libraries and drives. All is copied first: whoever pauses the listing holds up nobody.
+#include <cstdio>
+
+#include "admin/admnames.h"
 #include "command/operands.h"
 #include "device/acsls/acsrequest.h"
-#include "device/mms/mms.h"
+#include "device/mms/mmsinventory.h"
+#include "device/mms/mmslibrarywork.h"
+#include "device/mms/mmsrequest.h"
 #include "output/stream.h"
 
 static void showDrive(outStreamDesc* out, const DriveView& view)
@@ -13,8 +18,9 @@ static void showDrive(outStreamDesc* out, const DriveView& view)
               drive.model);
     outPrintf(out, "      Drive state: %s, Drive Descriptor state = %s,~", MmsGetDriveStateName(view.state),
               changes[static_cast<int>(view.change)]);
-    outPrintf(out, "      online = %u, in use = %d, Session=%u, Process=%u,~", drive.isOnline, view.isInUse,
-              view.isInUse ? view.user.session : 0, view.isInUse ? view.user.process : 0);
+    outPrintf(out, "      online = %u, polled = %d, in use = %d, Session=%u, Process=%u,~", drive.isOnline,
+              view.isWatched, view.isInUse, view.isInUse ? view.user.session : 0,
+              view.isInUse ? view.user.process : 0);
     outPrintf(out, "      volume = <%s>, Serial Number: (%s)~", view.volume.c_str(), drive.serial.value_or("").c_str());
     const LibraryPointer library = MmsFindLibDesc(drive.library);
     const auto show = library ? MmsTypeOf(library->type).show : nullptr;
@@ -65,5 +71,92 @@ static AdmRc showGlobals(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SHOW LIBRARY", showLibraries}, {"SHOW MMSV", showGlobals}};
+static AdmRc showRequests(admCmdDesc& cmd)
+{
+    std::uint32_t number = 0;
+    if (const AdmRc rc = admOperands(cmd, 0, {aNumber(number, 0, 999)})) return rc;
+    if (MmsShowOpRequests(cmd.out, static_cast<int>(number))) return RC_OK;
+    if (number)
+        outPrintf(cmd.out, "  Mount request %03u not found.~", number);
+    else
+        outPrintf(cmd.out, "  No mount requests are outstanding.~");
+    return RC_OK;
+}
+
+// ---- Volumes and elements ------------------------------------------------------------------------------------------
+
+static std::string hexadecimal(const std::string& data)
+{
+    std::string text;
+    for (const char one : data) {
+        char digits[8];
+        std::snprintf(digits, sizeof digits, "%02X.", static_cast<unsigned char>(one));
+        text += digits;
+    }
+    return text;
+}
+
+static void showVolume(outStreamDesc* out, const LibVolume& row)
+{
+    static constexpr int none = -1, anyDevice = 998, ordinary = 101;
+    const auto number = [](const auto& value, int otherwise) { return value ? static_cast<int>(*value) : otherwise; };
+    outPrintf(out,
+              "lib=%s, vol=%s, stat=%u, use=%u, mounts=%d, swap=%d, mediaDevType=%d, specMediaType=%d, medInfo=%d~",
+              row.library.c_str(), row.name.c_str(), static_cast<unsigned>(row.status), row.lastUse,
+              number(row.mountCount, none), number(row.swapPriority, none), number(row.deviceType, anyDevice),
+              number(row.mediaType, none), number(row.mediaCode, ordinary));
+    outPrintf(out, "         data=%s~        data2=%s~", hexadecimal(row.libraryData).c_str(),
+              hexadecimal(row.useData).c_str());
+}
+
+static AdmRc showInventory(admCmdDesc& cmd)
+{
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(name)})) return rc;
+    bool isEmpty = true;
+    for (const LibraryPointer& library : MmsAllLibraries()) {
+        std::vector<LibVolume> all;
+        if ((name.empty() || library->name == name) && !MmsListLibVolumes(library->name, all))
+            for (const LibVolume& row : all) showVolume(cmd.out, row);
+        isEmpty &= all.empty();
+    }
+    if (isEmpty) outPrintf(cmd.out, "No inventory entries were found.~");
+    return RC_OK;
+}
+
+static AdmRc showSlots(admCmdDesc& cmd)
+{
+    static constexpr const char* kinds[] = {"Element", "ImpExp", "Slot", "Drive", "Changer"};
+    std::string name;
+    std::vector<MmsElement> all;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;
+    const LibraryPointer library = MmsFindLibDesc(name);
+    const auto list = library ? MmsTypeOf(library->type).listElements : nullptr;
+    outPrintf(cmd.out, "PVR slot information for library %s.~", name.c_str());
+    if (!library) outPrintf(cmd.out, "Invalid library name %s ~", name.c_str());
+    if (library && !list) outPrintf(cmd.out, "Library not SCSI.~");
+    if (list && list(name, all)) outPrintf(cmd.out, "Library %s does not answer.~", name.c_str());
+    for (const MmsElement& one : all)
+        outPrintf(cmd.out, "%s, status %s, element number %u, barcode %s, barcode value <%s>, mediaT=%d~",
+                  kinds[static_cast<std::size_t>(one.kind)], one.use, unsigned{one.address},
+                  one.barcode.empty() ? "not present" : "present", one.barcode.c_str(),
+                  one.mediaType ? static_cast<int>(*one.mediaType) : -1);
+    return RC_OK;
+}
+
+static AdmRc cleanDrive(admCmdDesc& cmd)
+{
+    std::string library, drive;
+    if (const AdmRc rc = admOperands(cmd, 2, {aPattern(library), aPattern(drive)})) return rc;
+    DriveView view;
+    if (!MmsFindDriveDesc(library, drive, view)) return admNothingFits(cmd);
+    MmsAskForCleaning(*view.drive);
+    outPrintf(cmd.out, "  Drive %s in Library %s now needs to be Cleaned.~", drive.c_str(), library.c_str());
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"SHOW LIBRARY", showLibraries},      {"SHOW MMSV", showGlobals},
+                                         {"SHOW REQUEST", showRequests},       {"SHOW POLL", showRequests},
+                                         {"SHOW REMINDER", showRequests},      {"SHOW LIBINVENTORY", showInventory},
+                                         {"SHOW SLOTS", showSlots},            {"SHOW CLEANDRIVE", cleanDrive}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

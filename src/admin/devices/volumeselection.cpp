@@ -19,9 +19,12 @@ bool VolumeSelection::contains(const std::string& name) const
     return strIsNumeric(number) && AToInt64(number) >= low && AToInt64(number) <= high;
 }
 
-std::string VolumeSelection::nameOf(std::uint64_t number) const
+std::uint64_t VolumeSelection::count() const { return length ? high - low + 1 : names.size(); }
+
+std::string VolumeSelection::nameAt(std::uint64_t index) const
 {
-    const std::string digits = std::to_string(number);
+    if (!length) return names[index];
+    const std::string digits = std::to_string(low + index);
     const std::size_t zeros = length - prefix.size() - suffix.size() - digits.size();
     return prefix + std::string(zeros, '0') + digits + suffix;
 }
@@ -68,7 +71,9 @@ AdmRc VolumeOperands::read(const admCmdDesc& cmd, const std::string& volume, Vol
             outTextf(cmd.out, PVR_BAD_VOLUME_NAME, name);
             return RC_SYNTAX;
         }
-    if (readRange(first, last, selection)) return RC_OK;
+    const bool isOne = !first.empty() && first == last;
+    if (isOne) selection.names = {first};
+    if (isOne || readRange(first, last, selection)) return RC_OK;
     outTextf(cmd.out, PVR_BAD_VOLUME_RANGE, text);
     return RC_SYNTAX;
 }

@@ -14,7 +14,8 @@ struct VolumeSelection {
 
     bool isGiven() const { return !names.empty() || length; }
     bool contains(const std::string& name) const;   // all when nothing is given
-    std::string nameOf(std::uint64_t number) const; // of the range
+    std::uint64_t count() const; // of names
+    std::string nameAt(std::uint64_t index) const;
 };
 
 // How a command reads them; a volume of its own excludes both.

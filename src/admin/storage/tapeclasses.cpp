@@ -44,6 +44,15 @@ static AdmRc takeEncryption(const admCmdDesc& cmd, const std::string& text, Clas
     return admIsBadForClass(cmd, "DRIVEENCRYPTION");
 }
 
+static AdmRc takeScale(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+{
+    std::uint32_t percent = 0;
+    if (!aNumber(percent, 0, 100)(text) || (percent != 100 && percent != 90 && percent != 20))
+        return admIsBadForClass(cmd, "SCALECAPACITY");
+    to.set(&DeviceClass::scaledCapacityPct, ssClassNumber(percent));
+    return RC_OK;
+}
+
 // ---- What a class has ----------------------------------------------------------------------------------------------
 
 static void setDefaults(ClassChanges& to)
@@ -57,6 +66,7 @@ static void setDefaults(ClassChanges& to)
     if (!isOptical) to.set(&DeviceClass::prefix, "KORB");
     if (tape.canBeWorm || isOptical) to.set(&DeviceClass::isWorm, ssClassNumber(tape.isAlwaysWorm ? 1U : 0U));
     if (tape.canEncrypt) to.set(&DeviceClass::driveEncryption, ssClassNumber(0U));
+    if (tape.canBeScaled) to.set(&DeviceClass::scaledCapacityPct, ssClassNumber(100U));
 }
 
 static AdmRc check(const admCmdDesc& cmd, const ClassChanges& to)
@@ -64,9 +74,11 @@ static AdmRc check(const admCmdDesc& cmd, const ClassChanges& to)
     return admClassMustHave(cmd, to, &DeviceClass::library, "LIBRARY", *pvrTypeOf({.type = to.type}));
 }
 
-// Only drives of the fourth generation on encrypt, and they do not on write-once tapes.
-static AdmRc checkEncryption(const admCmdDesc& cmd, const DeviceClass& one)
+// Only drives of the fourth generation on encrypt, and they do not on write-once tapes, which are used as a whole.
+static AdmRc checkWhole(const admCmdDesc& cmd, const DeviceClass& one)
 {
+    if (ssNumberOf(one.isWorm) == 1 && ssNumberOf(one.scaledCapacityPct).value_or(100) != 100)
+        return admIsBadForClass(cmd, "SCALECAPACITY");
     static constexpr std::uint64_t canEncrypt = 0x3C0;
     const std::uint64_t format = ssNumberOf(one.format).value_or(0);
     const bool isOn = ssNumberOf(one.driveEncryption) == static_cast<std::uint64_t>(DriveEncryption::on);
@@ -75,19 +87,25 @@ static AdmRc checkEncryption(const admCmdDesc& cmd, const DeviceClass& one)
     return ssNumberOf(one.isWorm) == 1 ? admRefuse(cmd, RC_SYNTAX, DEVCLASS_ATTRIB_INVALID, "WORM", "LTO") : RC_OK;
 }
 
+static std::string describeMounts(const DevClass& one)
+{
+    const std::string limit = one.mountLimit == pvrAllDrives ? "DRIVES" : std::to_string(one.mountLimit);
+    return " MOUNTL=" + limit + " MOUNTWAIT=" + std::to_string(one.mountWaitMinutes) +
+           " MOUNTRETENTION=" + std::to_string(one.mountRetentionMinutes);
+}
+
 static std::string describe(const DevClass& one)
 {
     const TapeType& tape = *tapeTypeOf(one.type);
     const TapeFormatRow* const format = tapeFindFormat(tape, one.format);
-    const std::string limit = one.mountLimit == pvrAllDrives ? "DRIVES" : std::to_string(one.mountLimit);
     std::string text = std::string("FORMAT=") + (format ? format->name : "DRIVE");
     if (one.hasOwnCapacity) text += " ESTCAPACITY=" + std::to_string(one.capacity >> 10) + "K";
-    text += " MOUNTL=" + limit + " MOUNTWAIT=" + std::to_string(one.mountWaitMinutes) +
-            " MOUNTRETENTION=" + std::to_string(one.mountRetentionMinutes) +
-            (isOpticalType(one.type) ? "" : " PREFIX=" + one.prefix) + " LIBRARY=" + one.library;
+    if (!isOpticalType(one.type)) text += " PREFIX=" + one.prefix;
+    text += " LIBRARY=" + one.library + describeMounts(one); // a line that ends with "-" would go on
     if (tape.canBeWorm) text += std::string(" WORM=") + (one.isWorm ? "YES" : "NO");
     if (tape.canEncrypt)
         text += std::string(" DRIVEENCRYPTION=") + encryptions[static_cast<std::size_t>(one.encryption)];
+    if (tape.canBeScaled) text += " SCALECAPACITY=" + std::to_string(one.scalePercent);
     return text;
 }
 
@@ -102,7 +120,8 @@ static constexpr ClassKeyword keywords[] = {{"FORMAT", takeFormat},
                                             {"PREFIX", admTakePrefix},
                                             {"LIBRARY", admTakeMediaLibrary},
                                             {"WORM", takeWorm},
-                                            {"DRIVEENCRYPTION", takeEncryption}};
+                                            {"DRIVEENCRYPTION", takeEncryption},
+                                            {"SCALECAPACITY", takeScale}};
 
 static constexpr ClassKeyword opticalKeywords[] = {{"FORMAT", takeFormat},
                                                    {"MOUNTLIMIT", admTakeMountLimit},
@@ -118,9 +137,9 @@ std::span<const DeviceTypeRow> admTapeClasses()
         std::vector<DeviceTypeRow> made;
         for (const PvrTypeRow& device : pvrTapeTypes()) {
             const TapeType& tape = *tapeTypeOf(device.type);
-            const std::size_t count = std::size(keywords) - (tape.canEncrypt ? 0 : tape.canBeWorm ? 1 : 2);
-            made.push_back({device, tape.least, tape.code, std::span(keywords).first(count), setDefaults, describe,
-                            check, checkEncryption});
+            const std::size_t lacks = tape.canBeScaled ? 0 : tape.canEncrypt ? 1 : tape.canBeWorm ? 2 : 3;
+            made.push_back({device, tape.least, tape.code, std::span(keywords).first(std::size(keywords) - lacks),
+                            setDefaults, describe, check, checkWhole});
         }
         for (const PvrTypeRow& device : pvrOpticalTypes()) {
             const TapeType& type = *tapeTypeOf(device.type);
@@ -161,10 +180,8 @@ static AdmRc checkFilerClass(const admCmdDesc& cmd, const ClassChanges& to)
 
 static std::string describeFilerClass(const DevClass& one)
 {
-    const std::string limit = one.mountLimit == pvrAllDrives ? "DRIVES" : std::to_string(one.mountLimit);
-    return "ESTCAPACITY=" + std::to_string(one.capacity >> 10) + "K MOUNTL=" + limit +
-           " MOUNTWAIT=" + std::to_string(one.mountWaitMinutes) + " MOUNTRETENTION=0 PREFIX=" + one.prefix +
-           " LIBRARY=" + one.library;
+    return "ESTCAPACITY=" + std::to_string(one.capacity >> 10) + "K PREFIX=" + one.prefix + " LIBRARY=" + one.library +
+           describeMounts(one);
 }
 
 static constexpr ClassKeyword filerKeywords[] = {

@@ -120,6 +120,20 @@ std::string MmsGetDriveName(const Drive& drive)
     return drive.name + " (" + device + ")";
 }
 
+DrivePointer mmsFindDrive(const std::string& device)
+{
+    const MmsPaths* const paths = mmsPaths();
+    std::string found;
+    if (device.empty()) return nullptr;
+    for (const LibraryPointer& library : MmsAllLibraries())
+        for (const DriveView& view : MmsListDrives(library->name)) {
+            const std::string& name = view.drive->name;
+            if (adoptedAs(*view.drive) == device) return view.drive;
+            if (paths && !paths->find(library->name, name, found) && found == device) return view.drive;
+        }
+    return nullptr;
+}
+
 // ---- Uses of libraries ---------------------------------------------------------------------------------------------
 
 MmsRc MmsLibraryUse::take(std::string_view library)
@@ -179,7 +193,9 @@ static void show(const std::string& library, const std::string& name, DrivePoint
     const bool wasOnline = !slot.drive || slot.drive->isOnline;
     if (wasOnline && !drive->isOnline) slot.offlineSince = LocalDate();
     if (!wasOnline && drive->isOnline && !slot.isInUse) slot.state = DriveState::unknown;
-    if (drive->isOnline) slot.restsUntilNs = 0; // whoever says so may have repaired it
+    if (drive->isOnline) slot.restsUntilNs = slot.looksAgainNs = 0; // whoever says so may have repaired it
+    if (drive->isOnline) slot.isWatched = false;
+    if (!wasOnline) slot.isBroken = false;
     slot.drive = std::move(drive);
     mmsChanged.broadcast();
 }

@@ -110,6 +110,8 @@ struct DriveView { // a drive as it is now
     bool isInUse = false;
     ThreadContext user{};
     Date offlineSince{};
+    bool isFailing = false; // nobody begins to use it any more, and who has it gives it up
+    bool isWatched = false; // it does not answer, and is tried until it does
 };
 std::vector<DriveView> MmsListDrives(std::string_view library); // by their names
 bool MmsFindDriveDesc(std::string_view library, std::string_view drive, DriveView& view);
@@ -177,7 +179,7 @@ public:
     [[nodiscard]] MmsRc acquire(const std::string& library, const std::string& drive); // this one, at once
     // Any free one, for work of the library itself; volumes that are idle in drives make room. mmsNoFreeDrive.
     [[nodiscard]] MmsRc borrow(const std::string& library, std::optional<std::uint32_t> mediaType = {},
-                               bool writes = false);
+                               bool writes = false, DeviceType type = DeviceType::none);
     // One that somebody else has given this server: it is known here only as long as this lives.
     void adopt(Drive definition, std::string device);
     void release();                    // what is mounted in it is dismounted first
@@ -196,6 +198,7 @@ public:
 
 private:
     friend MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
+    bool answers(); // else it has been given up
     struct Lease;
     std::unique_ptr<Lease> lease;
 };
@@ -214,12 +217,22 @@ struct MmsTurn { // a volume lies in its drive, which nobody has open, and its o
 };
 [[nodiscard]] MmsRc MmsAccessSide(MmsDrive& drive, const MmsTurn& turn);
 
-// ---- Cleaning ------------------------------------------------------------------------------------------------------
+// ---- Failures and cleaning -----------------------------------------------------------------------------------------
 
-// For whoever uses a drive, by its device: what it has read and written since he told it last, and that it says itself
-// that it is dirty.
+// For whoever uses a drive, by its device: it has failed. A broken one is offline from now on, after a message; any
+// other one rests for a while.
+void MmsDriveHasFailed(const std::string& device, bool isBroken);
+void MmsDriveIsBroken(const Drive& drive); // the same, when somebody else says so
+bool MmsIsReplaceable(const MmsDrive& drive); // it fails, and its library brings the volume to another one
+
+// Likewise, what it has read and written since he told it last, and that it says itself that it is dirty.
 void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);
 void MmsDriveWantsCleaning(const std::string& device);
+struct MmsDriveUse { // of one that somebody else has given this server, for him
+    std::uint64_t kilobytes = 0;
+    bool wantsCleaning = false, isBroken = false;
+};
+MmsDriveUse MmsTakeDriveUse(const Drive& drive); // since it was asked last
 void MmsAskForCleaning(const Drive& drive); // before its next volume, whatever it was defined for
 bool MmsNeedsCleaning(const Drive& drive, bool& isAsked);
 void MmsClearBytesProcessed(const Drive& drive); // it is clean, or cannot be cleaned
@@ -326,6 +339,7 @@ struct MmsPaths {
                       std::string& device) = nullptr; // for another server
     MmsRc (*exists)(tmTxnDesc* txn, const std::string& library, const std::string& drive,
                     bool& exists); // from anywhere
+    void (*takeOffline)(const std::string& library, const std::string& drive); // that from this server; with a message
     MmsRc (*removeAll)(tmTxnDesc* txn, const std::string& library, const std::string& drive);
     MmsRc (*define)(tmTxnDesc* txn, const std::string& administrator, const std::string& library,
                     const std::string& drive,

@@ -11,7 +11,11 @@ struct MmsDriveSlot : DriveView {
     std::uint64_t restsUntilNs = 0; // it did not work, and is tried again then
     std::uint64_t failsSinceNs = 0; // again and again
     bool isTaken = false;           // by another system
+    bool isBroken = false;          // until it is set online again
+    std::uint64_t looksAgainNs = 0; // whether it answers; 0: nobody asks
+    std::uint64_t watchedSinceNs = 0;
     bool needsCleaning = false, isCleaningAsked = false;
+    std::uint64_t kilobytes = 0; // that somebody else counts
     std::string adoptedAs{}; // by which device; it is here only while somebody uses it
 };
 struct MmsLibrarySlot {
@@ -27,10 +31,20 @@ extern std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots GUARDED_BY(mm
 MmsLibrarySlot* mmsFindSlot(std::string_view library) REQUIRES(mmsMutex); // null: there is none
 MmsDriveSlot* mmsFindSlot(std::string_view library, std::string_view drive) REQUIRES(mmsMutex);
 
+DrivePointer mmsFindDrive(const std::string& device); // that this server reaches by it; null: there is none
+
 inline bool mmsIsFile(const Drive& drive) // needs no path
 {
     return drive.deviceType == static_cast<std::uint32_t>(DeviceType::file);
 }
+// What the drive answers when somebody tries to use it: 0, EBUSY while another system has it, or the system's error
+// number. False: another one is to be taken.
+bool mmsNoteAnswer(const Drive& drive, int error);
+// A thread that asks those that rest.
+[[nodiscard]] int mmsStartWatch(); // 0, or not after a message
+void mmsHaltWatch();
+
+bool mmsHasTables();        // else all comes from the device configuration
 unsigned mmsRun();          // counts the starts of the server in this process
 const MmsPaths* mmsPaths(); // null: nothing has a path yet
 void mmsConvertDevices(const MmsPaths& paths);

@@ -3,6 +3,7 @@
 #include "device/mms/mms_private.h"
 #include "device/pvr.h"
 #include "kernel/options.h"
+#include "kernel/strings.h"
 #include "messages/device.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
@@ -178,6 +179,25 @@ MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const s
     return insert(txn, libraries, library);
 }
 
+// What answers by the path from this server now, if there is one.
+static MmsDevice findDevice(const std::string& library, const std::string& drive)
+{
+    const MmsPaths* const paths = mmsPaths();
+    std::string devices;
+    if (!paths || paths->find(library, drive, devices)) return {};
+    for (std::string_view rest = devices, name; strNextCommaItem(rest, name);)
+        if (MmsDevice device = MmsAskDevice(std::string(name)); device.answers) return device;
+    return {};
+}
+
+static MmsRc checkSerial(Library& library, const Library& old)
+{
+    const auto identify = MmsTypeOf(library.type).identifyLibrary;
+    if (!identify || library.serial == old.serial) return mmsOk;
+    const MmsDevice device = findDevice(library.name, {});
+    return device.answers ? identify(library, device) : mmsOk;
+}
+
 MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                        const LibraryChanges& changes, const char*& keyword)
 {
@@ -194,6 +214,7 @@ MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const s
     }
     const auto check = MmsTypeOf(library.type).checkUpdate;
     if (const MmsRc rc = check ? check(old, library, keyword) : mmsOk) return rc;
+    if (const MmsRc rc = checkSerial(library, old)) return rc;
     sign(library, administrator);
     return replace(txn, libraries, library);
 }
@@ -287,6 +308,22 @@ static bool needsFreeDrive(const DriveChanges& changes)
     });
 }
 
+static bool saysWhichItIs(const DriveChanges& changes)
+{
+    return std::any_of(changes.begin(), changes.end(), [](const MmsChange<Drive>& change) {
+        return change.keyword == std::string_view("SERIAL") || change.keyword == std::string_view("ELEMENT");
+    });
+}
+
+static MmsRc identify(tmTxnDesc* txn, LibraryType type, Drive& drive, const MmsDevice& device)
+{
+    if (device.type != DeviceType::none) drive.deviceType = static_cast<std::uint32_t>(device.type);
+    const auto identify = MmsTypeOf(type).identifyDrive;
+    if (const MmsRc rc = identify ? identify(drive, device) : mmsOk) return rc;
+    if (const MmsRc rc = checkSerial(txn, drive)) return rc;
+    return checkElement(txn, drive);
+}
+
 static MmsRc tellIfBusy(tmTxnDesc* txn, const Drive& drive)
 {
     DriveView now;
@@ -310,6 +347,8 @@ MmsRc MmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std
     if (const MmsRc rc = MmsDescribeDrive(library.type, drive, changes, keyword)) return rc;
     if (const MmsRc rc = needsFreeDrive(changes) ? check(txn, library.type, drive, keyword) : mmsOk) return rc;
     if (const MmsRc rc = mmsReserveDrive(txn, drive, DriveChange::update, needsFreeDrive(changes))) return rc;
+    const MmsDevice device = saysWhichItIs(changes) ? findDevice(libraryName, name) : MmsDevice();
+    if (const MmsRc rc = device.answers ? identify(txn, library.type, drive, device) : mmsOk) return rc;
     if (const MmsRc rc = tellIfBusy(txn, drive)) return rc;
     sign(drive, administrator);
     return replace(txn, drives, drive);
@@ -364,10 +403,6 @@ MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& libraryName, const std::str
     if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
     if (name.empty()) return identifyLibrary(txn, library, device);
     if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
-    if (device.type != DeviceType::none) drive.deviceType = static_cast<std::uint32_t>(device.type);
-    const auto identify = MmsTypeOf(library.type).identifyDrive;
-    if (const MmsRc rc = identify ? identify(drive, device) : mmsOk) return rc;
-    if (const MmsRc rc = checkSerial(txn, drive)) return rc;
-    if (const MmsRc rc = checkElement(txn, drive)) return rc;
+    if (const MmsRc rc = identify(txn, library.type, drive, device)) return rc;
     return replace(txn, drives, drive);
 }

@@ -35,36 +35,47 @@ static std::uint64_t count(const Drive& drive, std::uint64_t kilobytes)
     return total;
 }
 
-static DrivePointer findDrive(const std::string& device)
-{
-    const MmsPaths* const paths = mmsPaths();
-    std::string found;
-    for (const LibraryPointer& library : MmsAllLibraries())
-        for (const DriveView& view : MmsListDrives(library->name))
-            if (paths && !paths->find(library->name, view.drive->name, found) && found == device) return view.drive;
-    return nullptr;
-}
-
+// Where no robot can do it, the operator has been told, and it counts as done.
 static void noteDirty(const Drive& drive)
 {
+    const LibraryPointer library = MmsFindLibDesc(drive.library);
     {
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
         if (!slot || std::exchange(slot->needsCleaning, true)) return;
     }
     outMsgf(PVR_DRIVE_WANTS_CLEANING, MmsGetDriveName(drive));
+    if (library && library->type != LibraryType::shared && !MmsTypeOf(library->type).clean)
+        MmsClearBytesProcessed(drive);
 }
 
 void MmsDriveWantsCleaning(const std::string& device)
 {
-    if (const DrivePointer drive = findDrive(device)) noteDirty(*drive);
+    if (const DrivePointer drive = mmsFindDrive(device)) noteDirty(*drive);
+}
+
+static bool isCountedElsewhere(const Drive& drive, std::uint64_t kilobytes)
+{
+    const Locked locked(mmsMutex);
+    MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
+    if (!slot || slot->adoptedAs.empty()) return false;
+    slot->kilobytes += kilobytes;
+    return true;
 }
 
 void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes)
 {
-    const DrivePointer drive = findDrive(device);
-    if (!drive || !kilobytes || !hasFrequency(*drive)) return;
+    const DrivePointer drive = mmsFindDrive(device);
+    if (!drive || !kilobytes || isCountedElsewhere(*drive, kilobytes) || !hasFrequency(*drive)) return;
     if (count(*drive, kilobytes) / perGigabyte >= *drive->cleanFrequency) noteDirty(*drive);
+}
+
+MmsDriveUse MmsTakeDriveUse(const Drive& drive)
+{
+    const Locked locked(mmsMutex);
+    MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
+    if (!slot) return {};
+    return {std::exchange(slot->kilobytes, 0), std::exchange(slot->needsCleaning, false), slot->isBroken};
 }
 
 void MmsAskForCleaning(const Drive& drive)

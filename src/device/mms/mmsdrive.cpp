@@ -1,5 +1,6 @@
 // Drives in use. Who gets one has its path, too, so that nobody changes or deletes either meanwhile.
 #include <algorithm>
+#include <cerrno>
 #include <set>
 
 #include "admin/events/actsummary.h" // one table for what everybody has done
@@ -57,7 +58,7 @@ static bool fits(const MmsDriveSlot& slot, DeviceType type)
     const std::uint32_t known = slot.drive->deviceType; // else its device tells
     const bool isOfType = type == DeviceType::none || type == filerTapes || known == mmsUnknownDevice ||
                           MmsIsOfType(static_cast<DeviceType>(known), type);
-    return isOfType && slot.drive->isOnline;
+    return isOfType && slot.drive->isOnline && !slot.isBroken;
 }
 
 namespace
@@ -94,7 +95,8 @@ static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::s
         if (unreachable.contains(name)) continue;
         if (!MmsTakesMedium(*slot.drive, wanted.mediaType, wanted.writes, wanted.format)) continue;
         if (slot.change == DriveChange::none && !fits(slot, wanted.type)) continue;
-        if (slot.isInUse || slot.change != DriveChange::none || slot.restsUntilNs > now) { // a change may be taken back
+        const bool rests = slot.restsUntilNs > now || (slot.isWatched && !slot.isTaken);
+        if (slot.isInUse || slot.change != DriveChange::none || rests) { // a change may be taken back
             choice.mayComeFree |= !slot.isTaken || isAwaited(slot);
             choice.isTaken |= slot.isTaken;
         } else if (!choice.drive || rank(slot) < rank(*choice.drive)) {
@@ -153,6 +155,7 @@ struct MmsDrive::Lease {
     const MmsTypeRow* type = nullptr; // of the library by which the volume was mounted
     std::string mounted{};
     Date since{};
+    std::uint32_t lastUse = 1;
 };
 
 MmsDrive::MmsDrive() = default;
@@ -179,7 +182,16 @@ void MmsDrive::tell(DriveState state, const std::string& volume)
     slot->volume = volume;
 }
 
-static void summarize(const Drive& drive, const std::string& volume, const Date& since)
+static const char* nameOfUse(std::uint32_t lastUse)
+{
+    static constexpr std::pair<std::uint32_t, const char*> names[] = {
+        {2, "DbBackup"}, {8, "DbBackup"}, {4, "Export"}, {5, "DbDump"}, {10, "Backupset"}};
+    for (const auto& [use, name] : names)
+        if (use == lastUse) return name;
+    return "Data";
+}
+
+static void summarize(const Drive& drive, const std::string& volume, const Date& since, std::uint32_t lastUse)
 {
     ActivitySummary row;
     row.start = since;
@@ -187,30 +199,40 @@ static void summarize(const Drive& drive, const std::string& volume, const Date&
     row.volume = volume;
     row.library = drive.library;
     row.drive = MmsGetDriveName(drive);
-    row.lastUse = "Data";
+    row.lastUse = nameOfUse(lastUse);
     admInsertActivitySummary(std::move(row));
 }
 
-// The longer a drive fails, the less often it is tried. To see whether another system still has it disturbs nobody.
 void MmsDrive::giveUp(bool isTaken)
 {
-    static constexpr std::uint64_t shortestNs = pauseSeconds * secondNs, longestNs = 300 * secondNs;
     if (!lease) return;
-    const DrivePointer drive = lease->drive;
-    release();
-    const std::uint64_t now = clockMonotonicNs();
-    bool isNew = false;
     {
         const Locked locked(mmsMutex);
-        MmsDriveSlot* const slot = mmsFindSlot(drive->library, drive->name);
-        if (!slot) return;
-        isNew = now > slot->restsUntilNs + shortestNs;
-        if (isNew) slot->failsSinceNs = now;
-        slot->isTaken = isTaken;
-        slot->state = DriveState::unavailable;
-        slot->restsUntilNs = now + (isTaken ? secondNs : std::clamp(now - slot->failsSinceNs, shortestNs, longestNs));
+        MmsDriveSlot* const slot = mmsFindSlot(lease->drive->library, lease->drive->name);
+        if (slot) slot->isFailing = true, slot->isTaken = isTaken;
     }
-    if (isNew || !isTaken) outMsgf(MMS_DRIVE_UNAVAILABLE, MmsGetDriveName(*drive));
+    release();
+}
+
+// The longer a drive fails, the less often it is tried. To see whether another system still has it disturbs nobody.
+static void restIfItFails(const Drive& drive)
+{
+    static constexpr std::uint64_t shortestNs = pauseSeconds * secondNs, longestNs = 300 * secondNs;
+    const std::uint64_t now = clockMonotonicNs();
+    {
+        const Locked locked(mmsMutex);
+        MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
+        if (!slot || !std::exchange(slot->isFailing, false)) return;
+        const bool isNew = now > slot->restsUntilNs + shortestNs;
+        if (isNew) slot->failsSinceNs = now;
+        slot->state = DriveState::unavailable;
+        slot->restsUntilNs =
+            now + (slot->isTaken ? secondNs : std::clamp(now - slot->failsSinceNs, shortestNs, longestNs));
+        if (slot->isBroken || (slot->isTaken && !isNew)) return;
+        if (!slot->isWatched) slot->looksAgainNs = now;
+        mmsChanged.broadcast();
+    }
+    outMsgf(MMS_DRIVE_UNAVAILABLE, MmsGetDriveName(drive));
 }
 
 void MmsDrive::release()
@@ -223,8 +245,9 @@ void MmsDrive::release()
         if (lease->type->dismount) lease->type->dismount(*this, volume);
         // A file is opened again for each transaction of its user.
         if (!mmsIsFile(*lease->drive) && lease->type->hasDrives && mmsHasTables())
-            summarize(*lease->drive, volume, lease->since);
+            summarize(*lease->drive, volume, lease->since, lease->lastUse);
     }
+    if (lease) restIfItFails(*lease->drive);
     lease.reset();
 }
 
@@ -331,6 +354,14 @@ std::uint64_t MmsWaitEnd(const DevClass& devClass)
     return clockMonotonicNs() + devClass.mountWaitMinutes * 60 * secondNs;
 }
 
+bool MmsDrive::answers()
+{
+    const int error = scsiTestDrive(lease->device);
+    const bool answers = mmsNoteAnswer(*lease->drive, error);
+    if (!answers) giveUp(error == EBUSY);
+    return answers;
+}
+
 MmsRc MmsDrive::acquire(const MmsMount& mount)
 {
     release();
@@ -347,10 +378,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
         if (isReached(mount, *drive))
             rc = isOfFiler ? takeFilersPath(mount.devClass->server, *drive, lease->device, lease->path)
                            : takePath(*drive, lease->device, lease->path);
-        if (!rc && !isOfFiler && scsiIsTaken(lease->device)) {
-            giveUp(true);
-            continue;
-        }
+        if (!rc && !isOfFiler && !answers()) continue;
         if (!rc) lease->drive = identified(drive, lease->device);
         if (!rc && isOfType(mount, *lease->drive, lease->device)) return mmsOk;
         lease.reset();
@@ -358,21 +386,18 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
     }
 }
 
-MmsRc MmsDrive::borrow(const std::string& library, std::optional<std::uint32_t> mediaType, bool writes)
+MmsRc MmsDrive::borrow(const std::string& library, std::optional<std::uint32_t> mediaType, bool writes,
+                       DeviceType type)
 {
     static constexpr std::uint64_t longestNs = 10'000'000'000; // who has one may be about to give it back
     release();
     const std::uint64_t end = clockMonotonicNs() + longestNs;
     for (std::set<std::string> unreachable;;) {
         DrivePointer drive;
-        if (const MmsRc rc = reserveFree({library, DeviceType::none, mediaType, writes}, unreachable, end, drive))
-            return rc;
+        if (const MmsRc rc = reserveFree({library, type, mediaType, writes}, unreachable, end, drive)) return rc;
         lease.reset(new Lease{drive});
         if (!takeAnyPath(*drive, lease->device, lease->path)) {
-            if (scsiIsTaken(lease->device)) {
-                giveUp(true);
-                continue;
-            }
+            if (!answers()) continue;
             lease->drive = identified(drive, lease->device);
             lease->deviceType = lease->drive->deviceType == mmsUnknownDevice
                                     ? MmsAskDevice(lease->device).type
@@ -499,6 +524,7 @@ MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
     drive.lease->type = &type;
     drive.lease->mounted = mount.volume;
     drive.lease->since = LocalDate();
+    drive.lease->lastUse = mount.lastUse;
     return mmsOk;
 }
 

@@ -1,9 +1,16 @@
 #include "device/mms/mmslibrarywork.h"
 
 #include "device/mms/mmsinventory.h"
+#include "device/mms/mmsrobot.h"
+#include "device/mms/mmsshared.h"
 #include "device/mms/mmsvolumes.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
+
+std::optional<std::uint32_t> MmsRequest::typeOfNew() const
+{
+    return deviceType == DeviceType::none ? MmsDeviceTypeOf(library) : static_cast<std::uint32_t>(deviceType);
+}
 
 static const MmsTypeRow* typeOf(const std::string& library)
 {
@@ -45,6 +52,15 @@ static MmsRc eject(const MmsCheckout& request)
     MmsBatch* batch = nullptr;
     const MmsRc rc = request.batches->open(request.library, batch);
     return rc ? rc : batch->eject(request.volume, request.location);
+}
+
+// ---- Audits --------------------------------------------------------------------------------------------------------
+
+MmsRc MmsAuditLibrary(MmsAudit& request)
+{
+    const MmsTypeRow* const type = typeOf(request.library);
+    const MmsRc rc = type && type->audit ? type->audit(request) : mmsNotForType;
+    return rc ? rc : MmsSyncLibOwnership(request.library);
 }
 
 // ---- Taking volumes out --------------------------------------------------------------------------------------------

@@ -20,6 +20,8 @@
 struct MmsRequest {
     std::string library{};
     std::function<bool()> isUnwanted = [] { return false; }; // somebody has cancelled it
+    DeviceType deviceType = DeviceType::none; // of the drives that are used; none: any
+    std::optional<std::uint32_t> typeOfNew() const; // as rows of new volumes tell it; none: of several types
 };
 
 // ---- Libraries whose manager knows their volumes -------------------------------------------------------------------
@@ -101,7 +103,8 @@ struct MmsLabel : MmsRequest {
     bool overwrites = false, fromPorts = false;
     std::optional<LibVolumeStatus> checksInAs{};
     std::uint32_t waitMinutes = 60;
-    std::vector<std::string> names{}; // for the source `list`
+    std::uint64_t nameCount = 0; // for the source `list`
+    std::function<std::string(std::uint64_t index)> nameAt{};
     std::function<bool(const std::string& name)> isWanted{};
     std::atomic<std::uint32_t> labelled{0}, checkedIn{0};
 };
@@ -112,6 +115,9 @@ struct MmsAudit : MmsRequest {
     bool checksLabels = false; // reads all of them; else only of cartridges without a barcode
     bool forces = false;       // even if no device class has the library, which then can be said to need no volumes
 };
+
+// Of a shared library, whose volumes are whose is set right, too.
+[[nodiscard]] MmsRc MmsAuditLibrary(MmsAudit& request);
 
 // ---- What a library consists of ------------------------------------------------------------------------------------
 

@@ -129,7 +129,7 @@ MmsRc MmsCheckinManaged(MmsCheckin& request, MmsManager& manager)
     if (const MmsRc rc =
             activity.begin(request.library, isOne ? MmsWork::checkin : MmsWork::search, request.isUnwanted))
         return rc;
-    MmsVisit visit(request.library);
+    MmsVisit visit(request.library, false, request.deviceType);
     if (!isOne) return search(request, manager, visit);
     MmsManagedVolume volume{request.volume};
     if (const MmsRc rc = awaitVolume(request, request.waitMinutes, manager, volume)) return rc;
@@ -180,7 +180,7 @@ MmsRc MmsLabelManaged(MmsLabel& request, MmsManager& manager)
     if (const MmsRc rc =
             activity.begin(request.library, isOne ? MmsWork::checkin : MmsWork::search, request.isUnwanted))
         return rc;
-    MmsVisit visit(request.library, true);
+    MmsVisit visit(request.library, true, request.deviceType);
     if (!isOne) return search(request, manager, visit);
     MmsManagedVolume volume{request.volume};
     if (const MmsRc rc = awaitVolume(request, request.waitMinutes, manager, volume)) return rc;

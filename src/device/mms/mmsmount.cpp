@@ -114,8 +114,16 @@ static MmsRc mountPrivate(Mounting& one)
 
 // ---- Any scratch volume --------------------------------------------------------------------------------------------
 
+static bool canBeEncrypted(const LibVolume& row)
+{
+    static constexpr std::uint32_t lto4 = 427, lto5 = 430;
+    return !row.mediaType || *row.mediaType == lto4 || *row.mediaType == lto5;
+}
+
 static bool isCandidate(const LibVolume& row, const DevClass& devClass)
 {
+    if (devClass.type == DeviceType::lto && devClass.encryption == DriveEncryption::on && !canBeEncrypted(row))
+        return false;
     const std::uint32_t type = row.deviceType.value_or(anyDevice);
     return row.status == LibVolumeStatus::scratch && isOfKind(row, devClass) &&
            (type == anyDevice || MmsIsOfType(static_cast<DeviceType>(type), devClass.type));

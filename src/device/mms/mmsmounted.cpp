@@ -4,6 +4,7 @@
 
 #include <list>
 
+#include "device/mms/mms_private.h"
 #include "device/mms/mmsinventory.h"
 #include "device/pvr.h"
 #include "device/pvrmanager.h"
@@ -62,6 +63,13 @@ static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
 // Its last user may have the drive still.
 static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one.devClass, one.volume); }
 
+static bool works(const Mounted& one)
+{
+    DriveView view;
+    const Drive& drive = one.drive.definition();
+    return MmsFindDriveDesc(drive.library, drive.name, view) && !view.isFailing;
+}
+
 // Managers of libraries may want their drives back soon, but not between two transactions of one user.
 static bool isWantedBack(const std::string& name)
 {
@@ -86,7 +94,7 @@ static void rest(const MountedPointer& one) REQUIRES(mutex)
 {
     const LibraryPointer library = MmsFindLibDesc(one->devClass->library);
     const auto tell = library ? MmsTypeOf(library->type).rest : nullptr;
-    if (!tell || !canLeave(*one) || one->isResting || one->neededUntilNs > clockMonotonicNs()) return;
+    if (!tell || !canLeave(*one) || one->isResting || !works(*one) || one->neededUntilNs > clockMonotonicNs()) return;
     const std::uint32_t retention = retentionOf(*one);
     if (!retention) return;
     one->isMoving = true;
@@ -103,7 +111,7 @@ static void rest(const MountedPointer& one) REQUIRES(mutex)
 
 static std::uint64_t leavesAtNs(const Mounted& one)
 {
-    return std::max(one.idleSinceNs + retentionOf(one) * minuteNs, one.neededUntilNs);
+    return works(one) ? std::max(one.idleSinceNs + retentionOf(one) * minuteNs, one.neededUntilNs) : 0;
 }
 
 // Returns with the time of the next one. Their classes may be changed before that.
@@ -119,7 +127,7 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
             next = std::min(next, leavesAt);
             continue;
         }
-        if (const std::uint32_t minutes = retentionOf(*one)) {
+        if (const std::uint32_t minutes = works(*one) ? retentionOf(*one) : 0) {
             const Unlocked unlocked(mutex);
             outMsgf(OPER_IDLE_DISMOUNT, one->volume, static_cast<int>(minutes));
         }
@@ -210,9 +218,10 @@ static void leave(const MountedPointer& one)
     changed.broadcast();
 }
 
-// People can take a volume out at any time.
+// People can take a volume out at any time, and nobody begins anything in a drive that fails.
 static bool isStillThere(const Mounted& one)
 {
+    if (!works(one)) return false;
     const LibraryPointer library = MmsFindLibDesc(one.drive.definition().library);
     if (library && MmsTypeOf(library->type).isRobotic) return true;
     const PvrTypeRow& type = *pvrTypeOf(*one.devClass);
@@ -345,6 +354,7 @@ int MmsStartMounted()
         halts = false;
     }
     pvrMgrResume(); // before anybody else can get these drives
+    if (const int rc = mmsStartWatch()) return rc;
     startLibraries();
     return pkCreateThread("PvrIdleThread", watchIdle, &thread);
 }
@@ -357,6 +367,7 @@ void MmsHaltMounted()
         changed.broadcast();
     }
     for (const ThreadIndex one : std::exchange(starting, {})) (void)pkJoinThread(one);
+    mmsHaltWatch();
     if (thread >= 0) (void)pkJoinThread(std::exchange(thread, -1));
     const Locked lock(mutex);
     workLater();

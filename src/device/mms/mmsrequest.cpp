@@ -8,6 +8,7 @@
 #include "kernel/options.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
+#include "output/stream.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
 
@@ -170,6 +171,30 @@ int MmsQueryOpRequests(outStreamDesc* out, int number)
     }
     if (!all.empty()) outTextf(out, OPER_REQ_HEADING);
     for (const Open& one : all) ask(out, one.number, one.question, one.minutes);
+    return static_cast<int>(all.size());
+}
+
+int MmsShowOpRequests(outStreamDesc* out, int number)
+{
+    std::vector<std::string> all;
+    {
+        const Locked lock(mutex);
+        for (const OpRequest* const one : requests) {
+            if (number && one->number != number) continue;
+            const OpQuestion& of = one->question;
+            const std::uint64_t seconds = (clockMonotonicNs() - one->beganNs) / 1'000'000'000;
+            char text[512];
+            std::snprintf(text, sizeof text,
+                          "OpRequest for %s volume %s:~  reqNum=%03d, type=%d, mode=%s,~"
+                          "  complete=%d, replied=%d, rc=%d,~  mountWait=%u, elapsed time=%02u:%02u:%02u~",
+                          of.deviceType.c_str(), of.volume.substr(0, 256).c_str(), one->number,
+                          static_cast<int>(of.what), of.writes ? "R/W" : "R/O", !one->isWaiting,
+                          one->given.has_value(), one->ended, of.minutes, static_cast<unsigned>(seconds / 3600),
+                          static_cast<unsigned>(seconds / 60 % 60), static_cast<unsigned>(seconds % 60));
+            all.emplace_back(text);
+        }
+    }
+    for (const std::string& text : all) outWriteText(out, text);
     return static_cast<int>(all.size());
 }
 

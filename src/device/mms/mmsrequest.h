@@ -68,6 +68,7 @@ public:
 
 private:
     friend int MmsQueryOpRequests(outStreamDesc*, int);
+    friend int MmsShowOpRequests(outStreamDesc*, int);
     friend bool MmsReplyOpRequest(int, const std::string&);
     friend std::vector<struct OpCancelled> MmsCancelOpRequest(int, bool);
     int minutesLeft() const;
@@ -101,6 +102,7 @@ public:
 // For the commands of operators; a number of 0 stands for all requests.
 bool MmsHasOpRequests();
 int MmsQueryOpRequests(outStreamDesc* out, int number); // how many it has shown
+int MmsShowOpRequests(outStreamDesc* out, int number);  // the same, with all that is known of them
 bool MmsReplyOpRequest(int number, const std::string& label);
 struct OpCancelled {
     int number;

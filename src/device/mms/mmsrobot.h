@@ -84,7 +84,8 @@ void MmsGiveUpVolume(const std::string& library, const std::string& volume); // 
 
 // Prepared. mmsNoFreeDrive after a message.
 [[nodiscard]] MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
-                                   std::optional<std::uint32_t> mediaType = {}, bool writes = false);
+                                   std::optional<std::uint32_t> mediaType = {}, bool writes = false,
+                                   DeviceType type = DeviceType::none);
 PvrRc MmsReadLabel(const MmsDrive& drive, std::string& label);
 PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label);              // on both sides, if it has two
 PvrRc MmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB); // on the one that is up
@@ -100,7 +101,10 @@ std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library); // of 
 class MmsVisit // a volume in a borrowed drive, for a look at it
 {
 public:
-    explicit MmsVisit(std::string library, bool writes = false) : library(std::move(library)), writes(writes) {}
+    explicit MmsVisit(std::string library, bool writes = false, DeviceType type = DeviceType::none)
+        : library(std::move(library)), writes(writes), type(type)
+    {
+    }
     ~MmsVisit();
     MmsVisit(const MmsVisit&) = delete;
     MmsVisit& operator=(const MmsVisit&) = delete;
@@ -113,6 +117,7 @@ public:
 private:
     const std::string library;
     const bool writes; // labels
+    const DeviceType type;
     MmsDrive drive{};
     std::unique_ptr<MmsRobot> robot{};
     std::string volume{}; // in it

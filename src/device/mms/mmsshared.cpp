@@ -230,14 +230,37 @@ MmsRc MmsQuerySharedLibVols(const std::string& library, const std::string& volum
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-MmsRc MmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume, bool isBroken)
+static MmsRc syncOwner(const std::string& library, const std::string& volume, bool isOwn)
+{
+    return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+        LibVolume row{library, volume};
+        std::string owner = isOwn ? admGetServerName() : "";
+        if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc == mmsVolumeIsNotThere ? mmsOk : rc;
+        if (const MmsRc rc = isOwn ? mmsOk : MmsFindRemoteOwner(txn, volume, owner)) return rc;
+        const bool isRight = row.status == LibVolumeStatus::inPrivate && nameOf(row.owner.value_or("")) == owner;
+        return owner.empty() || isRight ? mmsOk : setOwner(txn, row, owner);
+    });
+}
+
+MmsRc MmsSyncLibOwnership(const std::string& library)
+{
+    std::set<std::string> own;
+    std::vector<LibVolume> all;
+    if (!isShared(library)) return mmsOk;
+    if (const MmsRc rc = MmsListUsedVolumes(library, own)) return rc;
+    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
+    for (const LibVolume& row : all)
+        if (const MmsRc rc = syncOwner(library, row.name, own.contains(row.name))) return rc;
+    return mmsOk;
+}
+
+MmsRc MmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume)
 {
     return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
         Drive row{drive.library, drive.name};
         if (const MmsRc rc = MmsFetchDrive(txn, row)) return rc;
         row.owner = client.empty() ? std::nullopt : std::optional(client);
         row.volume = client.empty() ? std::nullopt : std::optional(volume);
-        if (isBroken) row.isOnline = 0;
         return MmsTableRc(HERE, drives.replace(txn, row), DIAG_TB_UPDATE, drives);
     });
 }

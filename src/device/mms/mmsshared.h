@@ -41,6 +41,9 @@ struct MmsSharedVolume {
 [[nodiscard]] MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume,
                                            const std::string& server);
 
-// Who has the drive, and what is in it; an empty name: nobody but this server. A broken one is offline from now on.
-[[nodiscard]] MmsRc MmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume,
-                                        bool isBroken = false);
+// The rows of a shared library's volumes follow what is known of their owners: this server's pools and history, and the
+// history of others.
+[[nodiscard]] MmsRc MmsSyncLibOwnership(const std::string& library);
+
+// Who has the drive, and what is in it; an empty name: nobody but this server.
+[[nodiscard]] MmsRc MmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume);

@@ -113,9 +113,9 @@ MmsRc MmsTurnVolume(const MmsDrive& drive)
 }
 
 MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
-                     std::optional<std::uint32_t> mediaType, bool writes)
+                     std::optional<std::uint32_t> mediaType, bool writes, DeviceType type)
 {
-    while (!drive.borrow(library, mediaType, writes)) {
+    while (!drive.borrow(library, mediaType, writes, type)) {
         const MmsRc rc = robot.prepare(drive);
         if (!rc) return mmsOk;
         if (rc != mmsDriveAway) drive.giveUp(); // else it is tried only once
@@ -135,7 +135,7 @@ MmsRc MmsVisit::begin(const std::string& name)
 {
     if (!robot) robot = MmsRobotOf(library);
     if (!drive)
-        if (const MmsRc rc = MmsBorrowDrive(library, drive, *robot, {}, writes)) return rc;
+        if (const MmsRc rc = MmsBorrowDrive(library, drive, *robot, {}, writes, type)) return rc;
     if (const MmsRc rc = robot->load(drive, name)) return rc;
     volume = name;
     drive.tell(DriveState::loaded, volume);

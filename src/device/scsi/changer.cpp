@@ -40,7 +40,7 @@ private:
     int send(std::initializer_list<unsigned> cdb, unsigned timeout, std::span<std::byte> in = {});
     int findRanges();
     int countElements();
-    int pickFromAll(ElementKind kind, std::vector<Element>& elements);
+    int readRange(ElementKind kind, std::vector<Element>& elements);
     ElementRange& range(ElementKind kind) { return ranges[static_cast<std::size_t>(kind) - 1]; }
     int readStatus(std::optional<ElementKind> kind, unsigned first, unsigned count, std::vector<Element>& elements);
     bool readPages(std::span<const std::byte> data, std::vector<Element>& elements) const;
@@ -52,6 +52,7 @@ private:
     std::array<ElementRange, 4> ranges{};
     bool hasRanges = false;
     bool tellsSerials = true;
+    bool tellsAllAtOnce = false; // and nothing else
 };
 
 constexpr unsigned high(unsigned number) { return number >> 8 & 255; }
@@ -174,26 +175,34 @@ int ScsiChanger::elements(std::vector<Element>& elements)
     return compOk;
 }
 
-// For small changers that tell of nothing but all elements at once.
-int ScsiChanger::pickFromAll(ElementKind kind, std::vector<Element>& elements)
+// Small ones tell of nothing but all elements at once.
+int ScsiChanger::elements(ElementKind kind, std::vector<Element>& elements)
 {
-    const int code = readStatus({}, 0, UINT16_MAX, elements);
-    std::erase_if(elements, [kind](const Element& one) { return one.kind != kind; });
+    elements.clear();
+    if (const int code = findRanges()) return code;
+    int code = tellsAllAtOnce ? int{compIllegalRequest} : readRange(kind, elements);
+    if (code == compIllegalRequest) {
+        elements.clear();
+        code = readStatus({}, 0, UINT16_MAX, elements);
+        tellsAllAtOnce = !code;
+        std::erase_if(elements, [kind](const Element& one) { return one.kind != kind; });
+    }
+    // Some never tell what the robot reaches: then it is all of them.
+    const auto isAccessible = [](const Element& one) { return one.isAccessible; };
+    if (kind == ElementKind::slot && std::none_of(elements.begin(), elements.end(), isAccessible))
+        for (Element& one : elements) one.isAccessible = true;
     return code;
 }
 
-int ScsiChanger::elements(ElementKind kind, std::vector<Element>& elements)
+int ScsiChanger::readRange(ElementKind kind, std::vector<Element>& elements)
 {
     static constexpr std::size_t longestRow = 128;
     static constexpr unsigned atOnce = largestAnswer / longestRow - 1;
-    elements.clear();
-    if (const int code = findRanges()) return code;
     const ElementRange all = range(kind);
     for (unsigned done = 0; done < all.count;) {
         const std::size_t before = elements.size();
         const unsigned first = before ? elements.back().address + 1U : all.first;
         const int code = readStatus(kind, first, std::min(all.count - done, atOnce), elements);
-        if (code == compIllegalRequest && !before) return pickFromAll(kind, elements);
         if (code) return code;
         if (elements.size() == before) break; // it has fewer than it said
         done += static_cast<unsigned>(elements.size() - before);

@@ -16,13 +16,14 @@ int scsiIdentify(const std::string& device, DeviceIdentity& identity, bool waits
     return error;
 }
 
-bool scsiIsTaken(const std::string& device)
+int scsiTestDrive(const std::string& device)
 {
+    int error = 0;
     for (const int type : {scsiTape, scsiOptical}) {
         ScsiUnit opened;
-        if (const int error = opened.open(device, type, false); error != ENODEV) return error == EBUSY;
+        if (error = opened.open(device, type, false); error != ENODEV) break;
     }
-    return false;
+    return error;
 }
 
 int PvrCheckNewDevicePath(const std::string& serial, int type, const std::string& before, std::string& device)

@@ -96,7 +96,8 @@ struct DeviceIdentity {
 // What answers under a name, whatever it is. 0 or the system's error number: EBUSY while somebody else has it, if need
 // be after BUSYOPENTIMEOUT.
 [[nodiscard]] int scsiIdentify(const std::string& device, DeviceIdentity& identity, bool waits = true);
-bool scsiIsTaken(const std::string& device); // a drive that another system, or program, has now
+// Whether a drive answers: 0 or the system's error number; EBUSY: another system, or program, has it now.
+[[nodiscard]] int scsiTestDrive(const std::string& device);
 // Lifts the reservation that somebody has left there, if there is one; 0 or the system's error number.
 [[nodiscard]] int PvrLunReset(const std::string& device);
 // Where the device with this serial number is now: among all that the system knows, and those beside the old one when

@@ -92,6 +92,10 @@ static constexpr Products tapeProducts[] = {
     {66, {"Ultrium 4-SCSI", "LTO-4 HH"}},
     {67, {"Ultrium 5-SCSI", "LTO-5 HH"}},
     {88, {"K7X6-3"}},
+    {89, {"K5X2"}},
+    {92, {"K7X4H"}},
+    {91, {"K7X4E"}},
+    {90, {"K7X4"}},
     {72, {"TS400"}},
     {73, {"TS800"}},
 };
@@ -296,6 +300,7 @@ static constexpr ModelRange families[] = {
     {37, 48, DeviceFamily::qic},        {49, 59, DeviceFamily::dlt},
     {60, 61, DeviceFamily::dtf},        {62, 73, DeviceFamily::lto},
     {78, 87, DeviceFamily::ecartridge}, {88, 88, DeviceFamily::k7x6},
+    {89, 89, DeviceFamily::k5x2},       {90, 92, DeviceFamily::k7x4},
     {93, 93, DeviceFamily::ecartridge}, {94, 237, DeviceFamily::changer},
     {238, 243, DeviceFamily::optical},  {244, 244, DeviceFamily::opticalOld},
     {245, 247, DeviceFamily::worm12},   {248, 251, DeviceFamily::optical},

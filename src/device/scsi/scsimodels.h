@@ -19,6 +19,8 @@ enum class DeviceFamily : std::uint8_t { // fixed: shown by displays
     worm12 = 9, // disks of 12 inches
     worm14 = 10,
     dtf = 11,
+    k5x2 = 12,
+    k7x4 = 13,
     ecartridge = 14,
     lto = 15,
     k7x6 = 16,

@@ -75,7 +75,7 @@ int ScsiUnit::openOnce(int type)
     const ScsiOpenRemote remote = openRemote;
     if (!(remote && remote(name, link, error)) && !virtualOpen(name, link, error)) error = scsiOpen(name, link);
     if (error) return error;
-    std::array<std::byte, 96> inquiry{}; // some answer only who has room for all of it
+    std::array<std::byte, 96> inquiry{}; // some refuse to answer with less
     if (send({0x12, 0, 0, 0, inquiry.size(), 0}, 120, inquiry))
         return itsError.systemError ? itsError.systemError : EIO;
     itsIdentity = {.type = std::to_integer<int>(inquiry[0]) & 31,
@@ -142,20 +142,6 @@ static std::string hexadecimal(std::span<const std::byte> bytes)
     return text;
 }
 
-// Some devices tell the same in a form whose fields have other places.
-static void useFixedForm(std::vector<std::byte>& sense)
-{
-    static constexpr std::byte withDescriptors{0x72}, deferred{1};
-    if (sense.size() < 4 || (sense[0] & ~deferred) != withDescriptors) return;
-    std::vector<std::byte> fixed(18);
-    fixed[0] = std::byte{0x70} | (sense[0] & deferred);
-    fixed[2] = sense[1];
-    fixed[7] = std::byte{10}; // bytes follow
-    fixed[12] = sense[2];
-    fixed[13] = sense[3];
-    sense = std::move(fixed);
-}
-
 int ScsiUnit::execute(const ScsiCommand& command)
 {
     const unsigned flags = deviceTraceFlags(itsIdentity.type, name);
@@ -167,7 +153,7 @@ int ScsiUnit::execute(const ScsiCommand& command)
         flags ? hexadecimal(command.cdb.first(flags & deviceTraceFull ? command.cdb.size() : 1)) : "";
     if (flags & deviceTraceCalls) tell("command" + operation + " begins");
     const int error = link->execute(command, itsReply);
-    useFixedForm(itsReply.sense);
+    itsReply.sense = scsiFixedSense(std::move(itsReply.sense));
     const std::size_t senseBytes = flags & deviceTraceFull ? itsReply.sense.size() : 0;
     if (flags)
         tell("command" + operation + ": error " + std::to_string(error) + ", status " +
@@ -259,6 +245,7 @@ int ScsiUnit::fail(int code)
 
 int ScsiUnit::send(const ScsiCommand& command)
 {
+    itsError = {};
     int code = attempt(command);
     if (code != 1) return code == compOk ? code : fail(code);
     if (isRecovering) return fail(scsiActionFor(itsIdentity.type, itsReply.sense).failed); // by whoever recovers

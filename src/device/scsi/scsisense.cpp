@@ -236,3 +236,37 @@ const RecoveryAction& scsiActionFor(int deviceType, std::span<const std::byte> s
         if (row.fits(static_cast<unsigned>(at(2)), at(12), at(13))) return *row.action;
     return unknown;
 }
+
+// ---- Formats -------------------------------------------------------------------------------------------------------
+
+// Behind a header of 8 bytes stand descriptors: type, length of the rest, the rest.
+std::vector<std::byte> scsiFixedSense(std::vector<std::byte> sense)
+{
+    enum : unsigned { information = 0, commandSpecific = 1, keySpecific = 2, fieldUnit = 3, stream = 4 };
+    static constexpr std::size_t header = 8, size = 18;
+    const auto at = [&sense](std::size_t index) {
+        return index < sense.size() ? std::to_integer<unsigned>(sense[index]) : 0;
+    };
+    const unsigned format = at(0) & 0x7F;
+    if (format != 0x72 && format != 0x73) return sense;
+    std::vector<std::byte> fixed(size);
+    const auto copy = [&](std::size_t from, std::size_t count, std::size_t to) {
+        for (std::size_t i = 0; i < count; i++) fixed[to + i] = static_cast<std::byte>(at(from + i));
+    };
+    fixed[0] = static_cast<std::byte>(format - 2);
+    fixed[2] = static_cast<std::byte>(at(1) & 15);
+    fixed[7] = std::byte{size - header};
+    copy(2, 2, 12);
+    for (std::size_t next = header; next + 1 < sense.size(); next += 2 + at(next + 1)) {
+        const unsigned type = at(next);
+        if (type == information && at(next + 2) & 0x80) {
+            fixed[0] |= std::byte{0x80};
+            copy(next + 8, 4, 3); // a number of 8 bytes
+        }
+        if (type == commandSpecific) copy(next + 8, 4, 8);
+        if (type == keySpecific) copy(next + 4, 3, 15);
+        if (type == fieldUnit) copy(next + 3, 1, 14);
+        if (type == stream) fixed[2] |= static_cast<std::byte>(at(next + 3) & 0xE0);
+    }
+    return fixed;
+}

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 enum class RecoveryStep : std::uint8_t {
     end,       // of the steps: the last one tells whether it has succeeded
@@ -24,6 +25,9 @@ struct RecoveryAction {
     std::array<RecoveryStep, 4> steps{RecoveryStep::fail};
     unsigned waitSeconds = 0, attempts = 0; // of the loops
 };
+
+// In the fixed format, whichever the device has used: all that is read of sense data stands where that has it.
+std::vector<std::byte> scsiFixedSense(std::vector<std::byte> sense);
 
 // By the device type (platform/scsidevices.h; what is no changer and no optical drive counts as a tape drive) and its
 // sense data, of any length.

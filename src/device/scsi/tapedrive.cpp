@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "device/scsi/scsirequest.h"
 #include "device/scsi/tapeformats.h"
@@ -38,11 +39,14 @@ public:
     int setMode(std::uint32_t format, unsigned blockSize) override;
     int medium(TapeMedium& medium) override;
     int capacity(std::uint32_t format, std::uint64_t& megabytes) override;
+    int scale(unsigned percent) override;
+    int guardData(bool isOn) override;
+    int allowOverwrite(std::uint32_t blockId) override;
     int makeWorm() override;
     int logPage(unsigned page, std::vector<std::byte>& data) override;
     int deviceNumber(std::uint32_t& number) override;
     int setEncryption(std::span<const std::byte> key) override;
-    int encryption(bool& isCapable, bool& isOn) override;
+    TapeEncryption encryption() override;
 
 private:
     int space(unsigned code, int count);
@@ -88,8 +92,10 @@ int ScsiTapeDrive::open(const std::string& name)
     family = scsiFamilyOf(model);
     seconds = &scsiTimeoutsOf(model);
     itsInfo = {can.deviceType, can.readFormats, can.writeFormats};
-    bool isOn = false;
-    if (family == DeviceFamily::lto || family == DeviceFamily::k7x6) (void)encryption(itsInfo.knowsEncryption, isOn);
+    itsInfo.knowsScaling = family == DeviceFamily::k7x6;
+    itsInfo.guardsData = family == DeviceFamily::lto && (can.writeFormats & 0x300);
+    itsInfo.knowsEncryption =
+        (family == DeviceFamily::lto || family == DeviceFamily::k7x6) && encryption().isCapable;
     device.whenReset = [this](bool isNewMedium) { restore(isNewMedium); };
     return 0;
 }
@@ -185,7 +191,9 @@ int ScsiTapeDrive::locate(std::uint32_t blockId)
 static constexpr unsigned compressionPage = 0x0F, configurationPage = 0x10;
 static unsigned pageOf(DeviceFamily family)
 {
-    return family == DeviceFamily::dlt || family == DeviceFamily::ecartridge ? configurationPage : compressionPage;
+    static constexpr DeviceFamily configured[] = {DeviceFamily::dlt, DeviceFamily::ecartridge, DeviceFamily::k5x2,
+                                                  DeviceFamily::k7x4};
+    return std::count(std::begin(configured), std::end(configured), family) ? configurationPage : compressionPage;
 }
 
 int ScsiTapeDrive::modes(unsigned page, std::span<std::byte> data)
@@ -202,16 +210,17 @@ int ScsiTapeDrive::setMode(std::uint32_t wanted, unsigned size)
     return selectModes();
 }
 
+// Where nobody can tell the drive whether to compress, that is left as it is.
 int ScsiTapeDrive::selectModes()
 {
     static constexpr unsigned seconds = 600;
-    static constexpr std::size_t header = 4, descriptor = 8;
+    static constexpr std::size_t header = 4, descriptor = 8, withoutPage = header + descriptor;
+    static constexpr std::byte canCompress{0x40};
     std::array<std::byte, 28> data{};
-    std::size_t size = header + descriptor;
-    if (family != DeviceFamily::none) {
-        if (const int code = modes(pageOf(family), data)) return code;
-        size = data.size();
-    }
+    int code = family == DeviceFamily::none ? int{compIllegalRequest} : modes(pageOf(family), data);
+    if (code && code != compIllegalRequest) return code;
+    const bool isTold = !code && (pageOf(family) != compressionPage || (data[withoutPage + 2] & canCompress) != std::byte{});
+    const std::size_t size = isTold ? data.size() : withoutPage;
     const TapeFormat* known = tapeFormatOf(family, format);
     const bool compresses = !known || format == known->compressed;
     data[0] = data[1] = std::byte{0};
@@ -219,12 +228,18 @@ int ScsiTapeDrive::selectModes()
     data[3] = std::byte{descriptor};
     data[header] = static_cast<std::byte>(known ? known->density : 0);
     putBe32(&data[header + 4], blockSize); // of which the first byte is not used
-    std::byte* page = &data[header + descriptor];
+    std::byte* page = &data[withoutPage];
     page[0] &= std::byte{0x3F};
-    if (size > header + descriptor && pageOf(family) == compressionPage)
+    if (pageOf(family) == compressionPage)
         page[2] = static_cast<std::byte>(compresses ? 0xC0 : 0x40);
-    if (size > header + descriptor && pageOf(family) == configurationPage) page[14] = std::byte{compresses};
-    return device.send({0x15, 0x10, 0, 0, static_cast<unsigned>(size), 0}, seconds, {}, std::span(data).first(size));
+    else
+        page[14] = std::byte{compresses};
+    const auto select = [&](std::size_t bytes) {
+        return device.send({0x15, 0x10, 0, 0, static_cast<unsigned>(bytes), 0}, seconds, {},
+                           std::span(data).first(bytes));
+    };
+    code = select(size);
+    return code == compIllegalRequest && isTold ? select(withoutPage) : code;
 }
 
 void ScsiTapeDrive::restore(bool isNewMedium)
@@ -244,7 +259,9 @@ int ScsiTapeDrive::medium(TapeMedium& medium)
     medium = {};
     if (const int code = testReady()) return code;
     std::array<std::byte, 28> data{};
-    if (const int code = modes(family == DeviceFamily::none ? 0U : pageOf(family), data)) return code;
+    int code = modes(family == DeviceFamily::none ? 0U : pageOf(family), data);
+    if (code == compIllegalRequest) code = modes(0, data);
+    if (code) return code;
     const auto at = [&data](std::size_t index) { return std::to_integer<unsigned>(data[index]); };
     medium.isProtected = at(2) & 0x80;
     if (const TapeFormat* known = tapeFormatBy(family, static_cast<std::uint8_t>(at(4)))) {
@@ -280,11 +297,41 @@ int ScsiTapeDrive::capacity(std::uint32_t wanted, std::uint64_t& megabytes)
     const std::size_t end = std::min<std::size_t>(data.size(), 2U + be16(data.data()));
     for (std::size_t at = header; at + row <= end; at += row) {
         const auto density = [&](std::size_t index) { return std::to_integer<std::uint8_t>(data[at + index]); };
-        if (known && density(0) != known->density && density(1) != known->density) continue;
+        if (known && known->density && density(0) != known->density && density(1) != known->density) continue;
         megabytes = be32(&data[at + 12]);
         return compOk;
     }
     return compIllegalRequest;
+}
+
+int ScsiTapeDrive::scale(unsigned percent)
+{
+    static constexpr unsigned all = 0xFFFF, longest = 18000;
+    if (!itsInfo.knowsScaling) return compIllegalRequest;
+    const unsigned share = percent < 100 ? percent * 256 / 100 << 8 : all;
+    return device.send({0x0B, 0, 0, byteOf(share, 1), byteOf(share, 0), 0}, longest);
+}
+
+int ScsiTapeDrive::guardData(bool isOn)
+{
+    static constexpr unsigned withSubpages = 0x40, subpage = 1;
+    static constexpr std::size_t header = 4, writeMode = header + 5;
+    std::array<std::byte, 36> data{};
+    const unsigned size = data.size();
+    if (const int code = device.send({0x1A, 8, configurationPage, subpage, size, 0}, quick, data)) return code;
+    const std::byte wanted = (data[writeMode] & std::byte{15}) | std::byte{isOn} << 4;
+    if (data[header] != static_cast<std::byte>(withSubpages | configurationPage)) return compIllegalRequest;
+    if (std::exchange(data[writeMode], wanted) == wanted) return compOk;
+    data[0] = data[1] = data[3] = std::byte{0};
+    data[2] = std::byte{0x10};
+    return device.send({0x15, 0x10, 0, 0, size, 0}, quick, {}, data);
+}
+
+int ScsiTapeDrive::allowOverwrite(std::uint32_t blockId)
+{
+    return device.send({0x82, 0, 1, 0, 0, 0, 0, 0, byteOf(blockId, 3), byteOf(blockId, 2), byteOf(blockId, 1),
+                        byteOf(blockId, 0), 0, 0, 0, 0},
+                       quick);
 }
 
 int ScsiTapeDrive::makeWorm()
@@ -344,17 +391,16 @@ int ScsiTapeDrive::setEncryption(std::span<const std::byte> wanted)
     return code;
 }
 
-int ScsiTapeDrive::encryption(bool& isCapable, bool& isOn)
+TapeEncryption ScsiTapeDrive::encryption()
 {
     static constexpr unsigned both = 0x0A; // it encrypts and decrypts
     std::array<std::byte, 56> data{};
+    const auto at = [&data](std::size_t index) { return std::to_integer<unsigned>(data[index]); };
     const auto ask = [&](unsigned page) {
         return device.send({0xA2, tapeEncryption, 0, page, 0, 0, 0, 0, 0, data.size(), 0, 0}, quick, data);
     };
-    isOn = false;
-    isCapable = !ask(capabilitiesPage) && (std::to_integer<unsigned>(data[24]) & both) == both;
-    if (!isCapable) return compOk;
-    const int code = ask(statePage);
-    isOn = !code && data[5] == std::byte{2} && data[6] == std::byte{2};
-    return code;
+    if (ask(capabilitiesPage) || (at(24) & both) != both) return {};
+    const bool isTold = !ask(statePage);
+    const unsigned controls = at(12) >> 4 & 7; // who can set it
+    return {true, isTold && at(5) == 2 && at(6) == 2, isTold && controls > 1};
 }

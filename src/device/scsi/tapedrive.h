@@ -14,7 +14,13 @@ struct TapeMedium {
 struct TapeDriveInfo {
     std::uint32_t deviceType = 0; // 21: LTO
     std::uint32_t readFormats = 0, writeFormats = 0;
-    bool knowsEncryption = false;
+    bool knowsEncryption = false, knowsScaling = false;
+    bool guardsData = false; // it can be told to write only behind them
+};
+
+struct TapeEncryption { // as the drive does it now
+    bool isCapable = false, isOn = false;
+    bool isManaged = false; // its library or the system has the keys, and nobody else sets any
 };
 
 class TapeDrive : public MediumDrive
@@ -42,10 +48,16 @@ public:
     [[nodiscard]] virtual int setMode(std::uint32_t format, unsigned blockSize) = 0;
     [[nodiscard]] virtual int medium(TapeMedium& medium) = 0;
     [[nodiscard]] virtual int capacity(std::uint32_t format, std::uint64_t& megabytes) = 0; // 0: of its own format
+    // Of a tape at its beginning, in percent of what fits on it: less is found sooner. All that it holds is lost.
+    [[nodiscard]] virtual int scale(unsigned percent) = 0;
+    // Whether the drive itself refuses to write over data. It can be switched off at the beginning of the tape only.
+    // compIllegalRequest: it cannot do that.
+    [[nodiscard]] virtual int guardData(bool isOn) = 0;
+    [[nodiscard]] virtual int allowOverwrite(std::uint32_t blockId) = 0; // where the tape stands, once
     [[nodiscard]] virtual int makeWorm() = 0; // of a medium that can become one; all that it holds is lost
     [[nodiscard]] virtual int logPage(unsigned page, std::vector<std::byte>& data) = 0; // 0x2E: its alerts
     [[nodiscard]] virtual int deviceNumber(std::uint32_t& number) = 0; // as the manager of its library knows it
     // 32 bytes, for all that is written and read from now on, until the medium leaves; empty: off.
     [[nodiscard]] virtual int setEncryption(std::span<const std::byte> key) = 0;
-    [[nodiscard]] virtual int encryption(bool& isCapable, bool& isOn) = 0;
+    virtual TapeEncryption encryption() = 0;
 };

@@ -18,9 +18,31 @@ static constexpr TapeFormat formats[] = {
     {tape4mm, 0x040, 0x080, 0x26},
     {tape4mm, 0x100, 0x200, 0x47},
     {tape4mm, 0x400, 0x800, 0x48},
+    {tape8mm, 0x100, 0x200},
+    {tape8mm, 0x400, 0x800},
+    {tape8mm, 0x1000, 0},
     {tape8mm, 0x2000, 0x4000, 0x28},
+    {tape8mm, 0x1000000, 0x2000000},
+    {tape8mm, 0x10000, 0x20000},
     {tape8mm, 0x100000, 0x200000, 0x30},
     {tape8mm, 0x4000000, 0x8000000, 0x40},
+    {qic, 0x10000, 0},
+    {qic, 0x20000, 0},
+    {qic, 0x40000, 0x80000, 0x22},
+    {qic, 0x100000, 0x200000, 0x26},
+    {qic, 0x400000, 0x800000, 0x33},
+    {qic, 0x1000000, 0x2000000, 0x21},
+    {qic, 0x4000000, 0x8000000, 0x30},
+    {qic, 0x40000000, 0x80000000, 0x34},
+    {qic, 0x1, 0x2, 0x34},
+    {qic, 0x10000000, 0x20000000, 0x34},
+    {qic, 0x4, 0x8},
+    {dtf, 0x1, 0x2},
+    {dtf, 0x4, 0x8},
+    {k5x2, 0x40000, 0x80000},
+    {k7x4, 0x100000, 0x200000},
+    {k7x4, 0x400000, 0x800000},
+    {k7x4, 0x1000000, 0x2000000},
     {dlt, 0x1000000, 0x2000000, 0x19, 356},
     {dlt, 0x4000000, 0x8000000, 0x1A, 358},
     {dlt, 0x40000000, 0x80000000, 0x1B, 358},
@@ -34,6 +56,9 @@ static constexpr TapeFormat formats[] = {
     {dlt, 0x100, 0x200, 0x51, 407},
     {ecartridge, 0x80000000, 0x1000000, 0x09, 379},
     {ecartridge, 0x2000000, 0x4000000, 0x28, 380},
+    {ecartridge, 0x800000, 0x400000, 0x2B},
+    {ecartridge, 0x200000, 0x100000, 0x2B},
+    {ecartridge, 0x80000, 0x40000, 0x2B},
     {ecartridge, 0x1000, 0x2000, 0x42, 384},
     {ecartridge, 0x4000, 0x8000, 0x43, 392},
     {ecartridge, 0x100, 0x200, 0x44, 392},
@@ -57,7 +82,7 @@ const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format)
 const TapeFormat* tapeFormatBy(DeviceFamily family, std::uint8_t density)
 {
     for (const TapeFormat& one : formats)
-        if (one.family == family && one.density == density) return &one;
+        if (one.family == family && density && one.density == density) return &one;
     return nullptr;
 }
 
@@ -71,7 +96,8 @@ struct ModelRow {
 };
 } // namespace
 
-static constexpr std::uint32_t type8mm = 0, type4mm = 6, typeDlt = 9, typeEcartridge = 19, typeLto = 21, typeK7x6 = 25;
+static constexpr std::uint32_t type8mm = 0, type4mm = 6, typeQic = 7, typeK7x4 = 8, typeDlt = 9, typeDtf = 14,
+                               typeK5x2 = 16, typeEcartridge = 19, typeLto = 21, typeK7x6 = 25;
 static constexpr std::uint32_t typeOptical = 4, typeWorm12 = 11, typeWorm14 = 15;
 
 static constexpr ModelRow models[] = {
@@ -87,6 +113,9 @@ static constexpr ModelRow models[] = {
     {69, {typeLto, 0x3F0, 0x3C0}},
     {0, {type4mm, 0x001, 0x001}},
     {1, {type4mm, 0x003, 0x003}},
+    {7, {type4mm, 0x003, 0x003}},
+    {5, {type4mm, 0x00F, 0x00F}},
+    {8, {type4mm, 0x00F, 0x00F}},
     {9, {type4mm, 0x00F, 0x00F}},
     {10, {type4mm, 0x00F, 0x00F}},
     {17, {type4mm, 0x00F, 0x00F}},
@@ -99,10 +128,26 @@ static constexpr ModelRow models[] = {
     {14, {type4mm, 0x3F0, 0x3F0}},
     {21, {type4mm, 0x3F0, 0x3F0}},
     {15, {type4mm, 0xFC0, 0xFC0}},
+    {28, {type8mm, 0x00000100, 0x00000100}},
+    {25, {type8mm, 0x00000D00, 0x00000C00}},
+    {31, {type8mm, 0x00001D00, 0x00001000}},
     {32, {type8mm, 0x00007000, 0x00006000}},
+    {26, {type8mm, 0x03000000, 0x03000000}},
+    {27, {type8mm, 0x03030000, 0x03030000}},
     {34, {type8mm, 0x00300000, 0x00300000}},
     {35, {type8mm, 0x00300000, 0x00300000}},
     {36, {type8mm, 0x0C000000, 0x0C000000}},
+    {40, {typeQic, 0x00010000, 0x00010000}},
+    {41, {typeQic, 0x00030000, 0x00030000}},
+    {42, {typeQic, 0x00FC0000, 0x00C00000}},
+    {43, {typeQic, 0x03FF0000, 0x033F0000}},
+    {44, {typeQic, 0x0FFC0000, 0x0F000000}},
+    {45, {typeQic, 0xC3F00000, 0xC3C00000}},
+    {46, {typeQic, 0xCFF00003, 0xCC000003}},
+    {47, {typeQic, 0x3FC00003, 0x3C000003}},
+    {48, {typeQic, 0xFC00000F, 0xFC00000F}},
+    {60, {typeDtf, 0x3, 0x3}},
+    {61, {typeDtf, 0xF, 0xC}},
     {49, {typeDlt, 0x03000000, 0x03000000}},
     {50, {typeDlt, 0x3F000000, 0x3F000000}},
     {51, {typeDlt, 0xFF000000, 0xFF000000}},
@@ -114,6 +159,8 @@ static constexpr ModelRow models[] = {
     {57, {typeDlt, 0x000C3000, 0x00003000}},
     {58, {typeDlt, 0x00003300, 0x00000300}},
     {59, {typeDlt, 0x0003CC00, 0x00000C00}},
+    {78, {typeEcartridge, 0x87000000, 0x06000000}},
+    {84, {typeEcartridge, 0x00FC0000, 0x00FC0000}},
     {79, {typeEcartridge, 0x00003000, 0x00003000}},
     {80, {typeEcartridge, 0x00003030, 0x00000030}},
     {81, {typeEcartridge, 0x30003030, 0x30000000}},
@@ -124,6 +171,10 @@ static constexpr ModelRow models[] = {
     {87, {typeEcartridge, 0x00000CC3, 0x00000003}},
     {93, {typeEcartridge, 0x00030000, 0x00030000}},
     {88, {typeK7x6, 0x000C000F, 0x000C000C}},
+    {89, {typeK5x2, 0x000C0000, 0x000C0000}},
+    {90, {typeK7x4, 0x00300000, 0x00300000}},
+    {91, {typeK7x4, 0x00F00000, 0x00C00000}},
+    {92, {typeK7x4, 0x03F00000, 0x03000000}},
     {248, {typeOptical, 0x0000F, 0x0000F}},
     {243, {typeOptical, 0x000CF, 0x000CC}},
     {249, {typeOptical, 0x000CF, 0x000CC}},

@@ -1,5 +1,7 @@
 #include "device/tape/loadedtape.h"
 
+#include <set>
+
 #include "device/devicefailure.h"
 #include "device/pvralerts.h"
 #include "kernel/options.h"
@@ -35,7 +37,10 @@ PvrRc LoadedTape::fail(const char* operation, int code)
     }
     report(operation, code);
     isDirty |= code == compCleaner || code == compCleaningRequired;
-    return fault == DeviceFault::medium ? pvrIoError : pvrUnreachable;
+    if (isGuarded && code == compWormIsWritten) outMsgf(PVR_APPEND_ONLY_WRITE_PROTECT, itsLabels.name(), device);
+    if (fault == DeviceFault::medium) return pvrIoError;
+    if (fault == DeviceFault::brokenDrive) written.reset(); // no trailer
+    return pvrUnreachable;
 }
 
 // A drive that was reset stands at the beginning of its tape, and that can be another one.
@@ -98,20 +103,21 @@ PvrRc LoadedTape::open()
     return pvrNoVolume;
 }
 
-bool LoadedTape::canEncrypt()
+TapeEncryption LoadedTape::encryption()
 {
-    bool isCapable = false, isOn = false;
-    return drive && drive->info().knowsEncryption && !drive->encryption(isCapable, isOn) && isCapable;
+    TapeEncryption now = drive && drive->info().knowsEncryption ? drive->encryption() : TapeEncryption();
+    now.isOn &= !key.size();
+    return now;
 }
 
-// Somebody may have left the drive with a key. Where others see to the keys, that is no business of this server.
-void LoadedTape::endEncryption()
+// Where others see to the keys, that is no business of this server.
+bool LoadedTape::endEncryption()
 {
-    bool isCapable = false, isOn = false;
-    if (options.externalEncryption || !drive->info().knowsEncryption || drive->encryption(isCapable, isOn) || !isOn)
-        return;
+    const TapeEncryption now = options.externalEncryption ? TapeEncryption() : encryption();
+    if (!now.isOn || now.isManaged) return false;
     const int code = drive->setEncryption({});
-    if (code && code != compKeyManagerFailure) report("Set Encryption Status", code);
+    if (code) report("Set Encryption Status", code);
+    return !code;
 }
 
 PvrRc LoadedTape::readLabels()
@@ -119,13 +125,16 @@ PvrRc LoadedTape::readLabels()
     itsLabels = {};
     itsMedium = {};
     place.reset();
+    tapeEnd.reset();
     int code = compUnitAttention;
     for (int tries = 0; code == compUnitAttention && tries < mostAttentions; tries++) {
-        key = SecretKey();
-        endEncryption();
-        code = drive->setMode(0, 0);
+        code = setKey({});
+        if (!code) code = drive->setMode(format = 0, 0);
         if (!code) code = drive->medium(itsMedium);
         if (!code) code = tapeReadLabels(*drive, itsLabels);
+        if (code != compDecryptionFailure || !endEncryption()) continue; // somebody has left the drive with a key
+        itsLostKey = true;
+        code = compUnitAttention;
     }
     if (code == compEndOfData) return pvrBlank;
     if (code) return fail("RDLABEL", code);
@@ -235,19 +244,54 @@ int LoadedTape::moveToWrite(std::uint32_t block, std::uint32_t volume)
     return place ? compOk : compOutOfRange;
 }
 
+void LoadedTape::guard()
+{
+    static pkMutex toldMutex("&PVRV->unguarded");
+    static std::set<std::string> told GUARDED_BY(toldMutex);
+    const bool isWanted = options.tapePositionCheck == tapeCheckBoth || options.tapePositionCheck == tapeCheckDrive;
+    if (!drive || isGuarded || !isWanted || !drive->info().guardsData || itsMedium.isWorm) return;
+    const int code = drive->guardData(true);
+    isGuarded = !code;
+    const Locked lock(toldMutex);
+    if (!code || !told.insert(device).second) return;
+    if (code == compIllegalRequest)
+        outMsgf(PVR_APPEND_ONLY_NOT_SUPPORTED, device);
+    else
+        outMsgf(PVR_APPEND_ONLY_FAILED, device);
+}
+
+void LoadedTape::endGuard()
+{
+    if (!std::exchange(isGuarded, false)) return;
+    place.reset();
+    if (!drive->rewind()) (void)drive->guardData(false);
+}
+
+int LoadedTape::prepareWrite(std::uint32_t block, std::uint32_t volume)
+{
+    if (const int code = setKey(dataKey)) return code;
+    if (const int code = format == dataFormat ? int{compOk} : drive->setMode(dataFormat, 0)) return code;
+    format = dataFormat;
+    if (const int code = moveToWrite(block, volume)) return code;
+    if (!isGuarded || tapeEnd == block) return compOk;
+    const int code = drive->allowOverwrite(block);
+    if (code != compIllegalRequest) return code;
+    endGuard(); // it cannot be told that, after all
+    return moveTo(block);
+}
+
 PvrRc LoadedTape::write(std::uint32_t block, std::span<const std::byte> data, std::uint32_t volume, bool& isNearEnd)
 {
     bool isFull = false;
     const PvrRc rc = perform("WRITE", [&]() REQUIRES(mutex) {
-        if (const int code = setKey(dataKey)) return code;
-        if (const int code = moveToWrite(block, volume)) return code;
+        if (const int code = prepareWrite(block, volume)) return code;
         const int code = drive->write(data, isNearEnd);
         isFull = code == compEndOfMedium;
         return isFull ? compOk : code;
     });
     if (rc || isFull) return rc ? rc : pvrEndOfVolume;
     itsProcessed += data.size();
-    place = block + 1;
+    place = tapeEnd = block + 1;
     isUnforced = true;
     written = {block + 1, volume};
     return pvrOk;
@@ -285,7 +329,7 @@ PvrRc LoadedTape::findEnd(std::uint32_t& block)
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-PvrRc LoadedTape::label(const TapeLabels& labels, std::uint32_t format)
+PvrRc LoadedTape::label(const TapeLabels& labels, std::uint32_t wanted, unsigned scalePercent)
 {
     std::uint32_t now = 0;
     written.reset();
@@ -293,14 +337,19 @@ PvrRc LoadedTape::label(const TapeLabels& labels, std::uint32_t format)
         place.reset();
         if (const int code = setKey({})) return code;
         if (const int code = drive->rewind()) return code;
-        if (const int code = drive->setMode(format, 0)) return code;
+        if (drive->info().guardsData) (void)drive->guardData(false); // whoever has switched it on
+        isGuarded = false;
+        if (drive->info().knowsScaling && scalePercent)
+            if (const int code = drive->scale(scalePercent); code && scalePercent != 100) return code;
+        if (const int code = drive->setMode(wanted, 0)) return code;
         if (const int code = tapeWriteLabels(*drive, labels)) return code;
         return drive->position(now);
     });
     if (rc) return rc;
     if (now != labels.blocks) return fail("WRITE", compDriverFailure);
     itsLabels = labels;
-    place = now;
+    place = tapeEnd = now;
+    format = dataFormat = wanted;
     return pvrOk;
 }
 
@@ -328,10 +377,17 @@ void LoadedTape::tellAlerts()
     if (!drive->logPage(alertPage, page)) isDirty |= pvrReportTapeAlerts(device, itsLabels.name(), page);
 }
 
+bool LoadedTape::takeDirt()
+{
+    if (drive) tellAlerts();
+    return std::exchange(isDirty, false);
+}
+
 void LoadedTape::close(bool ejects)
 {
     if (!drive) return;
     writeTrailer();
+    endGuard(); // others may have the drive next
     if (ejects) {
         tellAlerts();
         if (const int code = drive->unload(); code && code != compNoMedium) report("OFFL", code);

@@ -6,9 +6,11 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "device/bydevice.h"
 #include "device/pvr.h"
+#include "device/scsi/tapedrive.h"
 #include "device/tape/tapelabel.h"
 #include "device/tape/tapetypes.h"
 #include "platform/crypto.h"
@@ -39,10 +41,15 @@ public:
     [[nodiscard]] PvrRc write(std::uint32_t block, std::span<const std::byte> data, std::uint32_t volume,
                               bool& isNearEnd) REQUIRES(mutex);
     [[nodiscard]] PvrRc force() REQUIRES(mutex); // what was written is on the tape
-    // A new volume, in the place of all that was there.
-    [[nodiscard]] PvrRc label(const TapeLabels& labels, std::uint32_t format) REQUIRES(mutex);
+    // A new volume, in the place of all that was there. `scalePercent`: 0: as much of the tape as before.
+    [[nodiscard]] PvrRc label(const TapeLabels& labels, std::uint32_t format, unsigned scalePercent = 0)
+        REQUIRES(mutex);
     [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex); // of the data
-    bool canEncrypt() REQUIRES(mutex);
+    void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // of what is appended
+    void guard() REQUIRES(mutex); // from now on the drive itself sees to it that nothing is written over, if it can
+    TapeEncryption encryption() REQUIRES(mutex); // by keys of others
+    bool endEncryption() REQUIRES(mutex);        // the same; false: there was none that could be ended
+    bool hasLostKey() const REQUIRES(mutex) { return itsLostKey; } // others had set one; the labels needed none
     // For the data that are read and written from now on; none: in the clear, as labels always are.
     void useKey(const SecretKey& wanted) REQUIRES(mutex) { dataKey = wanted; }
     void close(bool ejects) REQUIRES(mutex); // with a trailer, if it needs one
@@ -53,20 +60,22 @@ public:
 
     // Since the tape was loaded: how often something may have been lost that had been written and not forced.
     unsigned losses() const REQUIRES(mutex) { return itsLosses; }
-    std::uint64_t processed() const REQUIRES(mutex) { return itsProcessed; } // bytes of blocks, read and written
-    bool wantsCleaning() const REQUIRES(mutex) { return isDirty; }           // the drive has said so
+    // Since it was asked last: bytes of blocks, read and written, and whether the drive wants to be cleaned.
+    std::uint64_t takeProcessed() REQUIRES(mutex) { return std::exchange(itsProcessed, 0); }
+    bool takeDirt() REQUIRES(mutex);
 
 private:
     [[nodiscard]] PvrRc open() REQUIRES(mutex);
     bool isSame() REQUIRES(mutex);
     [[nodiscard]] PvrRc readLabels() REQUIRES(mutex);
     [[nodiscard]] PvrRc verify() REQUIRES(mutex);
-    void endEncryption() REQUIRES(mutex);
     int setKey(const SecretKey& wanted) REQUIRES(mutex);
     bool isNear(std::uint32_t block) const REQUIRES(mutex);
     int moveTo(std::uint32_t block) REQUIRES(mutex);
     int checkBefore(std::uint32_t block, std::uint32_t volume) REQUIRES(mutex);
     int moveToWrite(std::uint32_t block, std::uint32_t volume) REQUIRES(mutex);
+    int prepareWrite(std::uint32_t block, std::uint32_t volume) REQUIRES(mutex);
+    void endGuard() REQUIRES(mutex);
     template <typename Work> PvrRc perform(const char* operation, Work&& work) REQUIRES(mutex);
     PvrRc fail(const char* operation, int code) REQUIRES(mutex);
     void report(const char* operation, int code) REQUIRES(mutex);
@@ -80,6 +89,8 @@ private:
     TapeMedium itsMedium GUARDED_BY(mutex);
     std::optional<std::uint32_t> place GUARDED_BY(mutex);       // the next block; none: not known
     SecretKey key GUARDED_BY(mutex), dataKey GUARDED_BY(mutex); // that the drive has, and that of the data
+    std::uint32_t format GUARDED_BY(mutex) = 0, dataFormat GUARDED_BY(mutex) = 0; // likewise
+    bool itsLostKey GUARDED_BY(mutex) = false, isGuarded GUARDED_BY(mutex) = false;
     bool isUnforced GUARDED_BY(mutex) = false;
     unsigned itsLosses GUARDED_BY(mutex) = 0;
     std::uint64_t itsProcessed GUARDED_BY(mutex) = 0;
@@ -88,4 +99,5 @@ private:
         std::uint32_t end, volume;
     };
     std::optional<Written> written GUARDED_BY(mutex);
+    std::optional<std::uint32_t> tapeEnd GUARDED_BY(mutex); // behind which nothing is, as far as that is known
 };

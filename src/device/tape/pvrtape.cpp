@@ -41,7 +41,7 @@ static std::string movePosition(std::string_view position, std::int64_t blocks)
     return positionOf(static_cast<std::uint32_t>(number + blocks));
 }
 
-std::string pvrAttributesOf(std::uint32_t format, std::uint32_t headers)
+std::string pvrAttributesOf(std::uint32_t format, std::uint32_t headers, std::uint32_t scalePercent)
 {
     std::string record(pvrAttributesSize, '\0');
     putBe32(record.data(), 5);
@@ -49,12 +49,15 @@ std::string pvrAttributesOf(std::uint32_t format, std::uint32_t headers)
     putBe32(record.data() + 8, pvrBlockSize);
     putBe32(record.data() + 24, headers);
     putBe32(record.data() + 32, 3);
-    putBe32(record.data() + 36, 100);
+    putBe32(record.data() + 36, scalePercent);
     return record;
 }
 
 // The key of an encrypted volume follows.
-static std::string attributesOf(std::uint32_t format) { return pvrAttributesOf(format, 2); }
+static std::string attributesOf(std::uint32_t format, std::uint32_t scalePercent = 100)
+{
+    return pvrAttributesOf(format, 2, scalePercent);
+}
 
 static std::string_view newAttributes()
 {
@@ -133,6 +136,7 @@ private:
     PvrRc take() REQUIRES(tape->mutex);
     PvrRc prepare() REQUIRES(tape->mutex);
     PvrRc writeLabels() REQUIRES(tape->mutex);
+    PvrRc checkEncryption(TapeKeyMethod method) REQUIRES(tape->mutex);
     PvrRc findKey() REQUIRES(tape->mutex);
     std::uint32_t chooseFormat() const REQUIRES(tape->mutex);
     PvrRc endVolume();
@@ -173,24 +177,51 @@ std::uint32_t TapeVolume::chooseFormat() const
     return wanted & plainOnes ? plain : plain << 1;
 }
 
+// What the library or the system enciphers can be read only where they do it, and what a class wants in the clear or
+// with a key of this server is not left to them. Keys that others have set in the drive go, unless the class says that
+// they are meant.
+PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
+{
+    if (options.externalEncryption) return pvrOk;
+    const bool isExternal = devClass.encryption == DriveEncryption::external;
+    const TapeEncryption now = tape->encryption();
+    const bool isManaged = now.isOn && now.isManaged, writes = request.mode != PvrMode::read;
+    const bool leaves = isExternal || devClass.encryption == DriveEncryption::allow;
+    bool fits = method == TapeKeyMethod::managed ? isManaged : !isManaged;
+    if (method == TapeKeyMethod::none) fits = !isManaged || !writes || leaves;
+    if (isExternal && writes && tape->hasLostKey()) fits = false; // they would write in the clear
+    if (!fits) outMsgf(MMS_ENCRYPT_METHOD_MISMATCH, request.device);
+    if (!fits) return pvrUnreachable;
+    if (!isExternal) (void)tape->endEncryption();
+    return pvrOk;
+}
+
 // A new volume follows its class, all others are as they were written. Only what pools keep can be encrypted: nobody
 // else has a place for the key.
 PvrRc TapeVolume::findKey()
 {
     if (request.mode != PvrMode::writeEmpty) {
         const std::string_view kept = request.attributes;
-        if (tapeReadKey(request.name, kept.substr(std::min(kept.size(), pvrAttributesSize)), key)) return pvrOk;
+        const std::string_view record = kept.substr(std::min(kept.size(), pvrAttributesSize));
+        if (const PvrRc rc = checkEncryption(tapeKeyMethodOf(record))) return rc;
+        if (tapeReadKey(request.name, record, key)) return pvrOk;
         outDiagf(HERE, "The encryption key of volume %s cannot be used.", request.name.c_str());
         return pvrFailed;
     }
-    itsAttributes = attributesOf(chooseFormat());
+    if (const PvrRc rc = checkEncryption(TapeKeyMethod::none)) return rc;
+    itsAttributes = attributesOf(chooseFormat(), devClass.scalePercent);
+    const TapeEncryption now = tape->encryption();
+    if (now.isOn && now.isManaged && devClass.encryption == DriveEncryption::allow) {
+        outMsgf(MMS_ENCRYPT_DISABLED, request.device);
+        itsAttributes += tapeManagedKey();
+    }
     if (devClass.encryption != DriveEncryption::on || options.externalEncryption) return pvrOk;
     if (request.use != PvrRequest().use) {
         outMsgf(MMS_ENCRYPT_NON_BITFILE, request.name);
         return pvrOk;
     }
     std::string record;
-    if (!tape->canEncrypt()) {
+    if (!now.isCapable) {
         outMsgf(MMS_ENCRYPT_INCAPABLE, request.device);
         return pvrUnreachable;
     }
@@ -209,14 +240,27 @@ static bool isOfSharedLibrary(const DevClass& devClass)
     return library && (library->isShared.value_or(0) || library->type == LibraryType::shared);
 }
 
+// In which the volume was begun, if the drive is not to compress it.
+static std::uint32_t plainFormatOf(const TapeType& type, std::string_view attributes)
+{
+    const std::uint32_t format = attributes.size() < pvrAttributesSize ? 0 : be32(attributes.data() + 4);
+    const TapeFormatRow* const row = tapeFindFormat(type, format);
+    return row && row->factor == 1 ? format : 0;
+}
+
 // Nothing is written before there is a block: whoever opens a volume may have nothing for it.
 PvrRc TapeVolume::prepare()
 {
     home = next = tape->labels().blocks;
     firstNumber = tape->type().countsLabels ? 0 : home;
     lossesBefore = tape->losses();
+    if (request.mode == PvrMode::write) {
+        tape->useFormat(plainFormatOf(tape->type(), request.attributes));
+        tape->guard();
+    }
     if (request.mode != PvrMode::writeEmpty) return pvrOk;
-    itsCapacity = devClass.hasOwnCapacity ? devClass.capacity : tape->capacity(chooseFormat());
+    itsCapacity =
+        devClass.hasOwnCapacity ? devClass.capacity : tape->capacity(chooseFormat()) * devClass.scalePercent / 100;
     if (tape->medium().isWorm) return tape->findEnd(next);
     const PvrHolds holds = request.mustBeBlank || !isOfSharedLibrary(devClass) ? whatIsOn(*tape) : PvrHolds::nothing;
     if (!pvrMayOverwrite(holds, request, tape->type().name)) return pvrNoVolume;
@@ -270,7 +314,8 @@ static std::string dataSetOf(const DevClass& devClass, const PvrRequest& request
 PvrRc TapeVolume::writeLabels()
 {
     const TapeLabels labels = tapeMakeLabels(request.name, dataSetOf(devClass, request), pvrBlockSize);
-    const PvrRc rc = tape->label(labels, chooseFormat());
+    const PvrRc rc = tape->label(labels, chooseFormat(), devClass.scalePercent);
+    if (!rc) tape->guard();
     needsLabels = rc != pvrOk;
     return rc;
 }
@@ -384,10 +429,11 @@ static PvrRc writeLabel(const std::string& device, const std::string& label)
     const PvrRc rc = tape->look();
     if (rc && rc != pvrBlank && rc != pvrWrongBlock) return rc;
     if (tape->medium().isProtected) return pvrInUse;
+    (void)tape->endEncryption(); // anybody can read a label
     return tape->label(tapeMakeLabels(label, " ", pvrBlockSize), 0);
 }
 
-static void endUse(const std::string& device, bool ejects)
+void pvrTellTapeUse(const std::string& device)
 {
     if (!LoadedTape::all().isOpen(device)) return;
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
@@ -395,13 +441,23 @@ static void endUse(const std::string& device, bool ejects)
     bool isDirty = false;
     {
         const Locked lock(tape->mutex);
-        tape->close(ejects);
-        processed = tape->processed();
-        isDirty = tape->wantsCleaning();
+        processed = tape->takeProcessed();
+        isDirty = tape->takeDirt();
     }
-    LoadedTape::all().forget(device);
     MmsLogBytesProcessed(device, processed >> 10);
     if (isDirty) MmsDriveWantsCleaning(device);
+}
+
+static void endUse(const std::string& device, bool ejects)
+{
+    if (!LoadedTape::all().isOpen(device)) return;
+    {
+        const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
+        const Locked lock(tape->mutex);
+        tape->close(ejects);
+    }
+    pvrTellTapeUse(device);
+    LoadedTape::all().forget(device);
 }
 
 static DeviceType identify(const std::string&, const DeviceIdentity& found)

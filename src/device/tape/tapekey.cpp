@@ -5,6 +5,22 @@
 
 static constexpr std::size_t keyAt = 24, longestName = 32;
 
+static constexpr std::uint16_t ownMethod = 4, ofSystem = 2, ofLibrary = 3; // fixed: stored
+
+TapeKeyMethod tapeKeyMethodOf(std::string_view record)
+{
+    const std::uint16_t method = record.size() < keyAt ? std::uint16_t{0} : be16(record.data() + 2);
+    if (method == ofSystem || method == ofLibrary) return TapeKeyMethod::managed;
+    return record.empty() ? TapeKeyMethod::none : TapeKeyMethod::own;
+}
+
+std::string tapeManagedKey()
+{
+    std::string record(keyAt, '\0');
+    putBe16(&record[2], ofSystem);
+    return record;
+}
+
 static bool keyOfName(const std::string& volume, SecretKey& key)
 {
     std::string text = volume;
@@ -20,7 +36,7 @@ bool tapeMakeKey(const std::string& volume, SecretKey& key, std::string& record)
     if (GenRandKey(aes256, key) || !keyOfName(volume, wrapping) ||
         EncryptData(wrapping, key.bytes(), std::as_writable_bytes(std::span(record)).subspan(keyAt), size))
         return false;
-    putBe16(&record[2], 4);
+    putBe16(&record[2], ownMethod);
     putBe16(&record[4], 1);
     putBe16(&record[6], 1);
     putBe16(&record[10], static_cast<std::uint16_t>(size));
@@ -31,8 +47,8 @@ bool tapeMakeKey(const std::string& volume, SecretKey& key, std::string& record)
 bool tapeReadKey(const std::string& volume, std::string_view record, SecretKey& key)
 {
     key = SecretKey();
-    if (record.empty()) return true;
-    if (record.size() < keyAt || be16(&record[2]) != 4) return false;
+    if (record.empty() || tapeKeyMethodOf(record) == TapeKeyMethod::managed) return true;
+    if (record.size() < keyAt || be16(&record[2]) != ownMethod) return false;
     const std::size_t begin = keyAt + be16(&record[8]), size = be16(&record[10]);
     if (begin > record.size() || size > record.size() - begin) return false;
     SecretKey wrapping;

@@ -101,6 +101,7 @@ static constexpr TapeType types[] = {
      .formats = k7x6Formats,
      .canBeWorm = true,
      .canEncrypt = true,
+     .canBeScaled = true,
      .countsLabels = true},
     {.type = DeviceType::ecartridge,
      .name = "ECARTRIDGE",

@@ -24,7 +24,7 @@ struct TapeType {
     unsigned least; // the shortest abbreviation of the name
     int code;       // for programs that read listings; fixed
     std::span<const TapeFormatRow> formats;
-    bool canBeWorm = false, canEncrypt = false;
+    bool canBeWorm = false, canEncrypt = false, canBeScaled = false;
     bool isAlwaysWorm = false;
     bool countsLabels = false;   // numbers of blocks are those of the drive, for which labels are blocks, too
     std::uint32_t megabytes = 0; // where nothing else tells it

@@ -60,7 +60,8 @@ static bool describe(const Page& page, std::size_t bytes, Cartridge::Kind& kind)
 {
     const bool isUsed = std::memcmp(page.data(), magic, sizeof magic - 1) == 0;
     if (isUsed)
-        kind = {be32(page.data() + 32), be64(page.data() + 16), (be32(page.data() + 12) & flagWorm) != 0};
+        kind = {be32(page.data() + 32), be64(page.data() + 16), (be32(page.data() + 12) & flagWorm) != 0,
+                be32(page.data() + 36)};
     else
         describeNew({page.data(), bytes}, kind);
     return isUsed;
@@ -110,6 +111,7 @@ int Cartridge::writeHeader()
     putBe64(page.data() + 16, itsKind.megabytes);
     putBe64(page.data() + 24, last.offset);
     putBe32(page.data() + 32, itsKind.generation);
+    putBe32(page.data() + 36, itsKind.unusedShare);
     return file.writeAt(0, page);
 }
 
@@ -234,7 +236,7 @@ Cartridge::Result Cartridge::read(std::span<std::byte> buffer, std::size_t& size
     if (!load(before.end, next) || next.number != position()) return failed;
     if (!next.isMark && next.isEncrypted && key.size() == 0) return noKey;
     if (!next.isMark && next.isEncrypted && next.keyMark != markOf(key, next.salt)) return wrongKey;
-    if (!next.isMark && !next.isEncrypted && key.size() != 0) return notEncrypted;
+    if (!next.isMark && !next.isEncrypted && key.size() != 0 && !readsClear) return notEncrypted;
     size = next.bytes;
     std::size_t got = 0;
     if (next.isEncrypted) {
@@ -254,7 +256,7 @@ Cartridge::Result Cartridge::read(std::span<std::byte> buffer, std::size_t& size
 
 bool Cartridge::isNearEnd() const
 {
-    const std::uint64_t capacity = itsKind.megabytes << 20;
+    const std::uint64_t capacity = usableBytes();
     const std::uint64_t zone =
         std::clamp<std::uint64_t>(capacity / 50, std::min<std::uint64_t>(capacity / 4, 1 << 20), 512ULL << 20);
     return before.end - firstOffset > capacity - zone;
@@ -265,7 +267,8 @@ Cartridge::Result Cartridge::cut()
     if (isReadOnly) return isProtected;
     if (before.number == last.number && before.end == fileSize) return done;
     const bool isOver = before.number != last.number;
-    if (isOver && itsKind.isWorm) return isWritten;
+    if (isOver && (itsKind.isWorm || (isGuarded && mayCutAt != position()))) return isWritten;
+    mayCutAt = ~0ULL;
     last = before;
     fileSize = before.end;
     if (file.resize(fileSize) || writeHeader()) return failed;
@@ -278,7 +281,7 @@ Cartridge::Result Cartridge::append(CartridgeBlock block, std::span<const std::b
     const std::uint64_t end = before.end + blockHeader + data.size();
     // Marks and labels behind the last block must find a place, wherever that is.
     static constexpr std::size_t small = 4096;
-    if (end - firstOffset > (itsKind.megabytes << 20) + (data.size() < small ? 16 * small : 0)) return full;
+    if (end - firstOffset > usableBytes() + (data.size() < small ? 16 * small : 0)) return full;
     block.offset = before.end, block.end = end, block.number = position(), block.previous = before.offset;
     block.lastMark = before.isMark ? before.offset : before.lastMark, block.marks = marksUpTo(before);
     CartridgeBlock ancestor;
@@ -335,5 +338,12 @@ Cartridge::Result Cartridge::flush()
 Cartridge::Result Cartridge::makeWorm()
 {
     itsKind.isWorm = true, isFlushed = false;
+    return flush();
+}
+
+Cartridge::Result Cartridge::scale(std::uint32_t share)
+{
+    if (const Result result = cut(); result != done) return result;
+    itsKind.unusedShare = 65535 - share, isFlushed = false;
     return flush();
 }

@@ -44,6 +44,7 @@ public:
         std::uint32_t generation = 0;
         std::uint64_t megabytes = 0;
         bool isWorm = false;
+        std::uint32_t unusedShare = 0; // of 65535
     };
     [[nodiscard]] int open(const std::string& path, const Kind& ofNew);
     static Kind kindOf(const std::string& path, const Kind& ofNew); // as people see it from outside
@@ -52,7 +53,10 @@ public:
 
     const Kind& kind() const { return itsKind; }
     bool isReadOnly = false;
-    SecretKey key{}; // for what is written and read from now on
+    bool isGuarded = false;         // what is there is not written over,
+    std::uint64_t mayCutAt = ~0ULL; // but from this block on, once
+    SecretKey key{};         // for what is written and read from now on
+    bool readsClear = false; // also with a key
 
     std::uint64_t position() const { return before.number + 1; } // of the next block
     bool isNearEnd() const;                                      // little more can be written here
@@ -62,6 +66,7 @@ public:
     Result writeMarks(std::uint32_t count);
     Result flush();
     Result makeWorm();
+    Result scale(std::uint32_t share); // of 65535 is used, at the beginning; nothing is there any more
 
     void rewind() { before = {}, before.end = firstOffset, before.number = ~0ULL; }
     Result locate(std::uint64_t number);
@@ -77,6 +82,7 @@ private:
     bool stepBefore(const CartridgeBlock& block); // stands in front of it then
     void findEnd(std::uint64_t knownOffset);
     [[nodiscard]] int writeHeader();
+    std::uint64_t usableBytes() const { return (itsKind.megabytes << 20) / 65535 * (65535 - itsKind.unusedShare); }
     Result cut(); // what lies behind the next block's place is gone
     Result append(CartridgeBlock block, std::span<const std::byte> data);
     static std::uint32_t marksUpTo(const CartridgeBlock& block) { return block.marks + block.isMark; }

@@ -58,7 +58,10 @@ private:
     VirtualSense writeMarks(const ScsiCommand& command);
     VirtualSense space(const ScsiCommand& command);
     VirtualSense modeSense(const ScsiCommand& command);
+    VirtualSense guardSense(const ScsiCommand& command);
     VirtualSense modeSelect(const ScsiCommand& command);
+    VirtualSense allowOverwrite(const ScsiCommand& command);
+    VirtualSense setCapacity(const ScsiCommand& command);
     VirtualSense loadTape(const ScsiCommand& command);
     VirtualSense locate(const ScsiCommand& command);
     VirtualSense position(const ScsiCommand& command);
@@ -75,7 +78,8 @@ private:
 const VirtualDrive::Row VirtualDrive::rows[] = {
     {0x00, true, &VirtualDrive::testReady},      {0x01, true, &VirtualDrive::rewind},
     {0x05, false, &VirtualDrive::blockLimits},   {0x08, true, &VirtualDrive::read},
-    {0x0A, true, &VirtualDrive::write},          {0x10, true, &VirtualDrive::writeMarks},
+    {0x0A, true, &VirtualDrive::write},          {0x0B, true, &VirtualDrive::setCapacity},
+    {0x82, true, &VirtualDrive::allowOverwrite}, {0x10, true, &VirtualDrive::writeMarks},
     {0x11, true, &VirtualDrive::space},          {0x15, false, &VirtualDrive::modeSelect},
     {0x1A, false, &VirtualDrive::modeSense},     {0x1B, false, &VirtualDrive::loadTape},
     {0x2B, true, &VirtualDrive::locate},         {0x34, true, &VirtualDrive::position},
@@ -105,6 +109,13 @@ VirtualSense VirtualDrive::run(const ScsiCommand& command)
 
 // ---- The cartridge -------------------------------------------------------------------------------------------------
 
+static SecretKey keyOf(const std::string& library)
+{
+    Sha256 digest{};
+    (void)hmacSha256(std::as_bytes(std::span(library)), {}, digest);
+    return SecretKey(std::as_bytes(std::span(digest)));
+}
+
 VirtualSense VirtualDrive::openMedium(const std::string& barcode)
 {
     Cartridge::Kind kind{.generation = element.generation};
@@ -123,6 +134,8 @@ VirtualSense VirtualDrive::openMedium(const std::string& barcode)
         return senseWrongMedium;
     }
     if (itsGeneration + 2 == element.generation) tape.isReadOnly = true;
+    if (folder.hasKeys()) tape.key = keyOf(folder.serial());
+    tape.readsClear = folder.hasKeys();
     return {};
 }
 
@@ -249,6 +262,7 @@ VirtualSense VirtualDrive::writeMarks(const ScsiCommand& command)
 VirtualSense VirtualDrive::modeSense(const ScsiCommand& command)
 {
     const unsigned page = cdbByte(command, 2) & 0x3F;
+    if (page == 0x10 && cdbByte(command, 3) == 1) return guardSense(command);
     const bool hasTape = ready().isGood(), hasDescriptor = !(cdbByte(command, 1) & 8);
     const unsigned density = generation(hasTape ? tape.kind().generation : element.generation).density;
     auto data = virtualBytes(
@@ -267,6 +281,31 @@ VirtualSense VirtualDrive::modeSense(const ScsiCommand& command)
     return {};
 }
 
+// The page by which a drive is told to write only behind the data.
+VirtualSense VirtualDrive::guardSense(const ScsiCommand& command)
+{
+    static constexpr unsigned page = 0x50, size = 28;
+    if (element.generation != 5) return senseBadField;
+    auto data = virtualBytes({3 + 4 + size, 0, 0x10, 0, page, 1, 0, size}, 4 + 4 + size);
+    data[9] = static_cast<std::byte>(tape.isGuarded << 4);
+    answer(command, data);
+    return {};
+}
+
+VirtualSense VirtualDrive::allowOverwrite(const ScsiCommand& command)
+{
+    const std::uint32_t block = cdbNumber(command, 8, 4);
+    if (!tape.isGuarded || block != tape.position()) return senseBadField;
+    tape.mayCutAt = block;
+    return {};
+}
+
+VirtualSense VirtualDrive::setCapacity(const ScsiCommand& command)
+{
+    if (element.generation != virtualK7x6 || tape.position()) return senseBadField;
+    return senseOf(tape.scale(cdbNumber(command, 3, 2)));
+}
+
 VirtualSense VirtualDrive::modeSelect(const ScsiCommand& command)
 {
     const auto at = [&](std::size_t index) {
@@ -274,6 +313,11 @@ VirtualSense VirtualDrive::modeSelect(const ScsiCommand& command)
     };
     const std::size_t descriptor = at(3), page = 4 + descriptor;
     if (descriptor >= 8 && (at(9) || at(10) || at(11))) return senseBadField; // all blocks of one size
+    if (at(page) == 0x50 && at(page + 1) == 1) {
+        const bool isGuarded = at(page + 5) >> 4;
+        if (tape.isGuarded && !isGuarded && tape.isOpen() && tape.position()) return senseBadField;
+        tape.isGuarded = isGuarded;
+    }
     if ((at(page) & 0x3F) == 0x0F) compresses = at(page + 2) & 0x80;          // it is told, but nothing gets smaller
     moved = command.out.size();
     return {};
@@ -346,7 +390,10 @@ VirtualSense VirtualDrive::securityIn(const ScsiCommand& command)
         data[20] = std::byte{1}, data[23] = std::byte{20}, data[24] = std::byte{0x0A}, data[31] = std::byte{32};
         answer(command, data);
     } else if (page == encryptionState) {
-        answer(command, virtualBytes({0, encryptionState, 0, 20, 0, mode, mode, 1}, 24));
+        static constexpr unsigned byLibrary = 0x30;
+        answer(command, virtualBytes({0, encryptionState, 0, 20, 0, mode, mode, 1, 0, 0, 0, 0,
+                                      folder.hasKeys() ? byLibrary : 0},
+                                     24));
     } else {
         return senseBadField;
     }
@@ -357,7 +404,7 @@ VirtualSense VirtualDrive::securityOut(const ScsiCommand& command)
 {
     const std::span<const std::byte> data = command.out;
     const bool isKey = cdbByte(command, 1) == tapeEncryption && cdbNumber(command, 2, 2) == 0x10;
-    if (element.generation < 4 || !isKey || data.size() < 20) return senseBadField;
+    if (element.generation < 4 || !isKey || data.size() < 20 || folder.hasKeys()) return senseBadField;
     if (const VirtualSense state = ready(); !state.isGood()) return state;
     const std::size_t size = be16(&data[18]);
     if (data[6] != std::byte{0} && (size != 32 || data.size() < 20 + size)) return senseBadField;

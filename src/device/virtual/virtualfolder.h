@@ -35,6 +35,7 @@ public:
     [[nodiscard]] int open(const std::string& path);
     const std::string& path() const { return itsPath; }
     const std::string& serial() const { return itsSerial; }
+    bool hasKeys() const { return itsKeys; } // for its drives, so that nobody else sets any
     const std::vector<VirtualElement>& elements() const { return all; }
     const VirtualElement* find(const std::string& name) const; // null: there is none
     const VirtualElement* find(std::uint16_t address) const;
@@ -57,5 +58,6 @@ public:
 
 private:
     std::string itsPath{}, itsSerial{};
+    bool itsKeys = false;
     std::vector<VirtualElement> all{};
 };

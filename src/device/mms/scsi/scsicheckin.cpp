@@ -12,7 +12,7 @@ static constexpr const char* operation = "CHECKIN LIBVOLUME";
 namespace
 {
 struct Checkin {
-    explicit Checkin(MmsCheckin& request) : request(request), visit(request.library) {}
+    explicit Checkin(MmsCheckin& request) : request(request), visit(request.library, false, request.deviceType) {}
 
     MmsCheckin& request;
     ScsiVisit visit;
@@ -58,7 +58,7 @@ static LibVolume rowOf(const Checkin& work, const std::string& name)
     row.useData.assign(8, '\0');
     putLe32(row.useData.data() + 4, request.cleanings);
     if (!request.owner.empty()) row.owner = request.owner;
-    row.deviceType = MmsDeviceTypeOf(request.library);
+    row.deviceType = request.typeOfNew();
     return row;
 }
 
@@ -154,12 +154,14 @@ static MmsRc searchSlots(Checkin& work)
     const auto barcodes = areAsked ? ScsiElements::Anew::all : ScsiElements::Anew::nothing;
     if (const MmsRc rc = elements.read(library, barcodes)) return rc;
     if (const MmsRc rc = ScsiListHomes(library, homes)) return rc;
-    for (const Element& slot : elements.of(ElementKind::slot)) {
+    const std::vector<Element> slots = elements.of(ElementKind::slot);
+    const int missed = ScsiTellInaccessible(library, slots, homes);
+    for (const Element& slot : slots) {
         if (work.request.isUnwanted()) return mmsCancelled;
         if (!slot.isFull || !slot.isAccessible || homes.contains(slot.address)) continue;
         if (const MmsRc rc = take(work, slot, slot.address); !isToGoOn(rc)) return rc;
     }
-    return mmsOk;
+    return missed && !work.request.count ? mmsFailed : mmsOk;
 }
 
 static MmsRc emptyPorts(Checkin& work)

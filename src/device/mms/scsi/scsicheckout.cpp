@@ -99,6 +99,22 @@ static MmsRc forget(Checkout& work)
     return rc;
 }
 
+// With REMOVE=YES somebody takes it away, and says so, before the next one comes.
+static void tellWhere(const Checkout& work)
+{
+    const MmsCheckout& request = work.request;
+    const int at = request.port ? request.port : work.home;
+    if (!request.removes || request.waitsForPort || request.failsWhenFull)
+        return outMountMsgf(MMS_REMOVE_VOL_AT_CONVENIENCE, request.volume, at, request.library);
+    OpRequest asked({.what = request.port ? OpAsk::removeFromPort : OpAsk::removeFromSlot,
+                     .volume = request.volume,
+                     .library = request.library,
+                     .slot = static_cast<unsigned>(at),
+                     .minutes = mmsNoTimeLimit});
+    while (!asked.reply() && !request.isUnwanted() && !asked.await()) {
+    }
+}
+
 MmsRc ScsiCheckoutVolume(MmsCheckout& request)
 {
     MmsActivity activity;
@@ -110,8 +126,6 @@ MmsRc ScsiCheckoutVolume(MmsCheckout& request)
     if (!rc && request.isUnwanted()) rc = mmsCancelled;
     if (!rc) rc = moveOut(work);
     if (!rc) rc = forget(work);
-    if (rc) return rc;
-    const int at = request.port ? request.port : work.home;
-    outMountMsgf(MMS_REMOVE_VOL_AT_CONVENIENCE, request.volume, at, request.library);
-    return mmsOk;
+    if (!rc) tellWhere(work);
+    return rc;
 }

@@ -12,14 +12,35 @@ static std::uint32_t cleaningsLeft(const LibVolume& row)
     return row.useData.size() < leftAt + 4 ? 0 : le32(row.useData.data() + leftAt);
 }
 
-// The one with the fewest cleanings left.
-static bool findCleaner(const std::string& library, LibVolume& cleaner, MmsVolReservation& reservation)
+// As its row says, or else its cartridge.
+static bool fits(const LibVolume& cleaner, const Drive& drive)
 {
+    struct Kind {
+        std::uint32_t mediaType;
+        DeviceType deviceType;
+    };
+    using enum DeviceType;
+    static constexpr Kind kinds[] = {{395, lto},        {396, lto},        {397, lto},
+                                     {398, lto},        {399, ecartridge}, {400, ecartridge},
+                                     {401, ecartridge}, {422, ecartridge}, {434, ecartridge},
+                                     {435, ecartridge}};
+    static constexpr std::uint32_t anyDevice = 998;
+    std::uint32_t type = cleaner.deviceType.value_or(anyDevice);
+    for (const Kind& kind : kinds)
+        if (type == anyDevice && cleaner.mediaType == kind.mediaType) type = static_cast<std::uint32_t>(kind.deviceType);
+    return type == anyDevice || drive.deviceType == mmsUnknownDevice || type == drive.deviceType;
+}
+
+// The one with the fewest cleanings left.
+static bool findCleaner(const Drive& drive, LibVolume& cleaner, MmsVolReservation& reservation)
+{
+    const std::string& library = drive.library;
     static constexpr std::uint32_t isNearEnd = 6;
     std::vector<LibVolume> all;
     if (MmsListLibVolumes(library, all)) return false;
-    std::erase_if(all,
-                  [](const LibVolume& row) { return row.status != LibVolumeStatus::cleaner || !cleaningsLeft(row); });
+    std::erase_if(all, [&drive](const LibVolume& row) {
+        return row.status != LibVolumeStatus::cleaner || !cleaningsLeft(row) || !fits(row, drive);
+    });
     std::stable_sort(all.begin(), all.end(), [](const LibVolume& left, const LibVolume& right) {
         return cleaningsLeft(left) < cleaningsLeft(right);
     });
@@ -72,7 +93,7 @@ static MmsRc clean(MmsDrive& drive)
     std::uint16_t element = 0;
     LibVolume cleaner;
     MmsVolReservation reservation;
-    if (!ScsiFindDrive(drive, element) || !findCleaner(library, cleaner, reservation)) return mmsFailed;
+    if (!ScsiFindDrive(drive, element) || !findCleaner(drive.definition(), cleaner, reservation)) return mmsFailed;
     outMsgf(MMS_CLEANING_WORKING, drive.definition().name, library);
     const std::uint16_t home = ScsiPlaceOf(cleaner).home;
     if (ScsiBeginVolumeUse(library, cleaner.name, element)) return mmsFailed;

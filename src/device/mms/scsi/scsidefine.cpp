@@ -27,7 +27,7 @@ static bool tellsSerials(const std::vector<Element>& drives)
 static MmsRc checkDrive(Drive& drive, const char*& keyword)
 {
     ScsiElements elements;
-    if (elements.read(drive.library)) return mmsLibraryIoError;
+    if (elements.read(drive.library)) return mmsLibraryOffline;
     const std::vector<Element> all = elements.of(ElementKind::drive);
     keyword = "ELEMENT";
     if (drive.element) {

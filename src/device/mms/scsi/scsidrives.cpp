@@ -158,7 +158,7 @@ MmsRc ScsiVisit::findDrive(std::uint16_t from)
     std::optional<std::uint32_t> mediaType;
     if (at && at->mediaType >= 0) mediaType = static_cast<std::uint32_t>(at->mediaType);
     if (drive && MmsTakesMedium(drive.definition(), mediaType, writes) && ScsiFindDrive(drive, element)) return mmsOk;
-    if (const MmsRc rc = MmsBorrowDrive(library, drive, *ScsiMakeRobot(), mediaType, writes)) return rc;
+    if (const MmsRc rc = MmsBorrowDrive(library, drive, *ScsiMakeRobot(), mediaType, writes, type)) return rc;
     return ScsiFindDrive(drive, element) ? mmsOk : mmsNoElement;
 }
 

@@ -12,11 +12,11 @@ static constexpr const char* operation = "LABEL LIBVOLUME";
 namespace
 {
 struct Labelling {
-    explicit Labelling(MmsLabel& request) : request(request), visit(request.library, true) {}
+    explicit Labelling(MmsLabel& request) : request(request), visit(request.library, true, request.deviceType) {}
 
     MmsLabel& request;
     ScsiVisit visit;
-    std::size_t nextName = 0; // of the list
+    std::uint64_t nextName = 0; // of the list
     std::size_t withoutName = 0;
     bool hasFailed = false;
     bool hasBarcodes = false; // some cartridge
@@ -64,12 +64,14 @@ static MmsRc findName(Labelling& work, const Element& at, std::string& name)
     case MmsLabelSource::prompt:
         return askName(work, at.address, name);
     case MmsLabelSource::list:
-        while (work.nextName < request.names.size() && !isFree(work, request.names[work.nextName])) work.nextName++;
-        if (work.nextName == request.names.size()) {
+        while (work.nextName < request.nameCount && !request.isUnwanted() &&
+               !isFree(work, request.nameAt(work.nextName)))
+            work.nextName++;
+        if (work.nextName == request.nameCount) {
             work.withoutName++;
             return mmsFailed;
         }
-        name = request.names[work.nextName];
+        name = request.nameAt(work.nextName);
         return mmsOk;
     case MmsLabelSource::barcode:
         name = at.barcode;
@@ -91,7 +93,7 @@ static MmsRc add(Labelling& work, const std::string& name, const Element& from, 
 {
     MmsLabel& request = work.request;
     LibVolume row{request.library, name, *request.checksInAs};
-    row.deviceType = MmsDeviceTypeOf(request.library);
+    row.deviceType = request.typeOfNew();
     row.mediaCode = mediaCode;
     if (ScsiAddLibVolume(operation, row, from, home)) {
         request.checkedIn++;
@@ -156,7 +158,9 @@ static MmsRc labelAll(Labelling& work)
     if (const MmsRc rc = elements.read(request.library, barcodes)) return rc;
     if (const MmsRc rc = ScsiListHomes(request.library, homes)) return rc;
     for (const Element& one : elements.all) work.hasBarcodes |= !one.barcode.empty();
-    for (const Element& at : elements.of(request.fromPorts ? ElementKind::port : ElementKind::slot)) {
+    const std::vector<Element> places = elements.of(request.fromPorts ? ElementKind::port : ElementKind::slot);
+    const int missed = ScsiTellInaccessible(request.library, places, homes);
+    for (const Element& at : places) {
         if (request.isUnwanted()) return mmsCancelled;
         if (!at.isFull || !at.isAccessible || homes.contains(at.address)) continue;
         ScsiSlot slot;
@@ -164,20 +168,21 @@ static MmsRc labelAll(Labelling& work)
             if (const MmsRc rc = slot.allocate(request.library)) return rc;
         if (const MmsRc rc = label(work, at, request.fromPorts ? slot.address : at.address); !isToGoOn(rc)) return rc;
     }
-    return mmsOk;
+    return missed && !request.labelled ? mmsFailed : mmsOk;
 }
 
 static void tellNames(const Labelling& work)
 {
     if (work.request.source != MmsLabelSource::list) return;
-    if (work.nextName < work.request.names.size()) outMsgf(MMS_VOLLIST_UNDERFLOW);
+    if (work.nextName < work.request.nameCount) outMsgf(MMS_VOLLIST_UNDERFLOW);
     if (work.withoutName) outMsgf(MMS_VOLLIST_OVERFLOW);
 }
 
 static MmsRc labelOne(Labelling& work)
 {
-    ScsiSlot slot;
-    if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
+    ScsiSlot slot; // where it is to stay, or where people put it in libraries without a port
+    if (work.request.checksInAs || !ScsiHasPorts(work.request.library))
+        if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;
     if (const MmsRc rc =
             ScsiRequestUserAction(work.request, work.request.volume, work.request.waitMinutes, slot.address, found))

@@ -77,7 +77,10 @@ void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
 class ScsiVisit                                                    // a cartridge in a borrowed drive, for a look at it
 {
 public:
-    explicit ScsiVisit(std::string library, bool writes = false) : library(std::move(library)), writes(writes) {}
+    explicit ScsiVisit(std::string library, bool writes = false, DeviceType type = DeviceType::none)
+        : library(std::move(library)), writes(writes), type(type)
+    {
+    }
     ~ScsiVisit();
     ScsiVisit(const ScsiVisit&) = delete;
     ScsiVisit& operator=(const ScsiVisit&) = delete;
@@ -94,6 +97,7 @@ private:
 
     const std::string library;
     const bool writes; // labels
+    const DeviceType type;
     MmsDrive drive{};
     std::uint16_t source = 0, element = 0;
     bool isLoaded = false;
@@ -113,11 +117,15 @@ void ScsiRelabelScratch(const std::string& library, const std::string& volume); 
 
 // ---- What check-in and labelling share -----------------------------------------------------------------------------
 
+bool ScsiHasPorts(const std::string& library);
 // The homes of the library's volumes: what lies elsewhere, nobody knows yet.
 [[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
 // A volume that somebody puts into the library when he is asked for it: into a port, or if there are none into `slot`.
 // mmsCancelled; mmsVolumeIsNotThere after a message.
 [[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, const std::string& volume, std::uint32_t minutes,
                                           std::uint16_t slot, Element& found);
+// Cartridges that nobody can fetch now, but for volumes at home: after a message for each, how many there are.
+int ScsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
+                         const std::set<std::uint16_t>& homes);
 // The same for all ports at once.
 [[nodiscard]] MmsRc ScsiRequestPorts(const MmsRequest& request, std::uint32_t minutes);

@@ -12,6 +12,22 @@ MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes)
     return mmsOk;
 }
 
+int ScsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
+                         const std::set<std::uint16_t>& homes)
+{
+    int count = 0;
+    for (const Element& one : elements) {
+        if (!one.isFull || one.isAccessible || homes.contains(one.address)) continue;
+        const std::string name = one.barcode.empty() ? "in element " + std::to_string(one.address) : one.barcode;
+        if (one.kind == ElementKind::port)
+            outMountMsgf(MMS_WARN_SLOT_INACCESSIBLE, int{one.address}, library);
+        else
+            outMountMsgf(MMS_VOLUME_INACCESSIBLE, name, library);
+        count++;
+    }
+    return count;
+}
+
 // ---- One volume ----------------------------------------------------------------------------------------------------
 
 // False: nothing is there.
@@ -33,7 +49,7 @@ static bool findPutIn(const std::string& library, std::uint16_t slot, Element& f
     return true;
 }
 
-static bool hasPorts(const std::string& library)
+bool ScsiHasPorts(const std::string& library)
 {
     ScsiElements elements;
     return !elements.read(library) && !elements.of(ElementKind::port).empty();
@@ -57,7 +73,7 @@ MmsRc ScsiRequestUserAction(const MmsRequest& request, const std::string& volume
                             std::uint16_t slot, Element& found)
 {
     if (findPutIn(request.library, slot, found)) return mmsOk;
-    const bool intoPort = hasPorts(request.library);
+    const bool intoPort = ScsiHasPorts(request.library);
     if (!minutes) {
         outMountMsgf(MMS_EE_PORT_EMPTY, request.library);
         return mmsVolumeIsNotThere;
@@ -80,7 +96,7 @@ MmsRc ScsiRequestUserAction(const MmsRequest& request, const std::string& volume
 // Only whoever fills them knows when he is done, and tells it by a reply.
 MmsRc ScsiRequestPorts(const MmsRequest& request, std::uint32_t minutes)
 {
-    if (!hasPorts(request.library)) {
+    if (!ScsiHasPorts(request.library)) {
         outMountMsgf(MMS_AUTO_CHECKIN_NOEE, request.library);
         return mmsFailed;
     }

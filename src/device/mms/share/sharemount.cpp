@@ -1,13 +1,18 @@
 // Mount points and mounted volumes of libraries that another server has.
+#include <cerrno>
+
+#include "command/admsettings.h"
 #include "db/tmwaits.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/share/sharelibrary.h"
 #include "device/pvrshare.h"
 #include "device/tape/pvrtape.h"
 #include "kernel/admavail.h"
+#include "kernel/options.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "platform/scsidevices.h"
 
 pkMutex shareMutex("&MMSV->shared");
 std::map<ShareVolumeKey, ShareVolume> shareVolumes;
@@ -200,11 +205,17 @@ static MmsRc askForVolume(Mounting& one)
     return rc || result ? refuse(one, result) : mmsOk;
 }
 
-static bool tellClosed(const Library& library, const ShareMountPoint& mountPoint, const LibShareClose& close)
+// With what the manager should know of his drive.
+static bool tellClosed(const Library& library, const ShareMountPoint& mountPoint, const std::string& drive,
+                       LibShareClose close)
 {
     if (mountPoint.isLost || !shareIsReady(library.name)) return false;
     ShareManager manager(library);
     if (!manager) return false;
+    const MmsDriveUse use = MmsTakeDriveUse({library.name, drive});
+    close.kilobytes = use.kilobytes;
+    close.needsCleaning = use.wantsCleaning;
+    close.isDriveBroken = use.isBroken;
     std::uint32_t token = mountPoint.token.number;
     const int rc = smCloseVol(*manager, close, token);
     if (rc == libShareLost) shareLose(library.name);
@@ -214,8 +225,29 @@ static bool tellClosed(const Library& library, const ShareMountPoint& mountPoint
 // Nobody uses what has come: it goes back, and is scratch again when it was.
 static MmsRc giveBack(const Mounting& one)
 {
-    (void)tellClosed(one.library, *one.mountPoint, {.volume = one.open.volume, .dismounts = true});
+    (void)tellClosed(one.library, *one.mountPoint, one.open.drive, {.volume = one.open.volume, .dismounts = true});
     if (one.mount.volume.empty()) ShareDeleteVolume(one.library.name, one.open.volume);
+    return mmsFailed;
+}
+
+// What has been connected anew can have another name here than the manager knows.
+static MmsRc findDevice(Mounting& one)
+{
+    const std::string& serial = one.open.serial;
+    std::string& device = one.open.device;
+    DeviceIdentity identity;
+    const int error = serial.empty() ? EBUSY : scsiIdentify(device, identity, false);
+    if (error == EBUSY || (!error && (identity.serial == serial || identity.serial.empty()))) return mmsOk;
+    std::string found;
+    if (platformOptions.sanDiscovery == sanOn && !PvrCheckNewDevicePath(serial, scsiTape, device, found)) {
+        outMountMsgf(REMOTE_UPDATE_WITH_NEW_SAN_DISCOVERED_PATH, admGetServerName(), one.open.drive, device, found);
+        ShareManager manager(one.library);
+        if (manager) smUpdatePathInfo(*manager, one.library.name, one.open.drive, found);
+        device = found;
+        return mmsOk;
+    }
+    if (error) return mmsOk; // it may only need a moment
+    outMountMsgf(CAN_NOT_FIND_DRIVE_PATH, one.library.name, one.open.drive, identity.serial);
     return mmsFailed;
 }
 
@@ -294,7 +326,7 @@ MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
         return rc;
     }
     const bool isIt = mount.volume.empty() || mount.volume == one.open.volume;
-    if (!isIt || one.open.device.empty() || takeDrive(one)) return giveBack(one);
+    if (!isIt || one.open.device.empty() || findDevice(one) || takeDrive(one)) return giveBack(one);
     note(one);
     mount.volume = one.open.volume;
     return mmsOk;
@@ -313,7 +345,9 @@ bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint
         if (at == shareVolumes.end() || !library) return false;
         mountPoint = at->second.mountPoint;
     }
-    if (!mountPoint || !tellClosed(*library, *mountPoint, {.volume = volume, .retentionMinutes = retentionMinutes}))
+    pvrTellTapeUse(drive.device());
+    if (!mountPoint || !tellClosed(*library, *mountPoint, drive.definition().name,
+                                   {.volume = volume, .retentionMinutes = retentionMinutes}))
         return false;
     const Locked lock(shareMutex);
     shareVolumes[{library->name, volume}].mountPoint = nullptr;
@@ -322,7 +356,7 @@ bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint
 
 static bool tellDismounted(const Library& library, const ShareVolume& one, const std::string& volume)
 {
-    if (one.mountPoint) return tellClosed(library, *one.mountPoint, {.volume = volume, .dismounts = true});
+    if (one.mountPoint) return tellClosed(library, *one.mountPoint, one.drive, {.volume = volume, .dismounts = true});
     if (!shareIsReady(library.name)) return false;
     ShareManager manager(library);
     return manager && !smDismountVol(*manager, volume, !admIsHalting());
