@@ -7,7 +7,8 @@
 Usage: commands.py CATALOGUE OUTPUT_FOLDER
 Where shortened words fit several rows, the first one runs, so their order counts. Operands are written as
 name! (required), name(value that it has when it is not given), KEYWORD/shortest=kind or A|B. Each word of a list of
-values can have a shortest form too: A/2|B.
+values can have a shortest form too: A/2|B. Kinds with a meaning of their own: file and program, which are of the
+server's machine, and |FILE:file behind a list that can stand in a file.
 """
 import pathlib
 import re
@@ -39,6 +40,14 @@ class Command:
         rights = "needsSystem" if "system" in words else " | ".join(sorted(RIGHTS[word] for word in words)) or "needsNothing"
         return (f'    {{"{self.verb}", {self.least_verb}, {name}, {self.least_object}, {scheduled}, {AGENT[self.agent]},\n'
                 f'     {rights}}},\n')
+
+    def leading_out(self):
+        """Rows for the keywords whose values name files or programs of the server's machine."""
+        kinds = {"file": "namesFile", "file,...": "namesFile", "program": "namesProgram"}
+        for name, least, kind in re.findall(r"(\w+)/(\d+)=([^ !(]+)", self.operands):
+            names = "namesFileOfList" if kind.endswith("|FILE:file") else kinds.get(kind)
+            if names:
+                yield f'    {{"{self.name}", "{name}", {least}, {names}}},\n'
 
     def fits(self, verb, name):
         return (len(verb) >= int(self.least_verb) and self.verb.startswith(verb) and
@@ -97,7 +106,9 @@ def main():
     write_if_changed(output / "include/command/commandtable.h",
                      "// All commands of the system. Only one source file includes it.\n#pragma once\n\n"
                      '#include "command/commandinfo.h"\n\n'
-                     f"static constexpr AdmCommandInfo commandTable[] = {{\n{''.join(c.row() for c in commands)}}};\n")
+                     f"static constexpr AdmCommandInfo commandTable[] = {{\n{''.join(c.row() for c in commands)}}};\n\n"
+                     "static constexpr AdmLeadingOut leadingOut[] = {\n"
+                     f"{''.join(row for c in commands for row in c.leading_out())}}};\n")
     in_order = sorted(commands, key=lambda command: command.name)
     write_if_changed(output / "commands.txt",
                      "".join(command.help(f"2.{number}", commands) for number, command in enumerate(in_order, 1)))

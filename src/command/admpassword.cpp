@@ -1,10 +1,12 @@
 // Passwords as rows keep them, and the rules for new ones. They are enciphered by a seed that stays the same as long as
-// the row lives; that guards copies of the database from curious eyes, not from somebody who has this program.
+// the row lives, and by the key that the server's options hold. Without such a key only curious eyes are kept from
+// them, not somebody who has this program.
 #include <array>
 
 #include "command/adm_private.h"
 #include "kernel/crypt.h"
 #include "kernel/des.h"
+#include "kernel/secretoptions.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "output/outmsg.h"
@@ -14,7 +16,7 @@ void admWipe(std::string& secret) { wipeMemory(std::as_writable_bytes(std::span(
 AdmSecret::~AdmSecret() { admWipe(text); }
 
 static constexpr std::size_t longestPassword = 64;
-enum Cipher : std::uint8_t { byDes = 1, byAes = 2, byAesHash = 3 }; // fixed: stored
+enum Cipher : std::uint8_t { byDes = 1, byAes = 2, byAesHash = 3, byOwnKey = 4 }; // fixed: stored
 
 // ---- Rules ---------------------------------------------------------------------------------------------------------
 
@@ -63,7 +65,9 @@ static bool makeKey(std::uint8_t cipher, std::uint32_t seed, SecretKey& key)
 {
     if (cipher == byAes) return !GenCryptoKey(aes128, keyText(seed), key);
     Sha256 digest;
-    const std::string text = keyText(seed);
+    const AdmSecret own{cipher == byOwnKey ? secretOptions.passwordKey.get() : ""};
+    if (cipher == byOwnKey && own.text.empty()) return false;
+    const std::string text = own.text + keyText(seed);
     if (!sha256(std::as_bytes(std::span(text)), digest)) return false;
     key = SecretKey(std::span(digest).first(16));
     return true;
@@ -89,12 +93,19 @@ static bool cipherByDes(DesOperation operation, std::uint32_t seed, std::string&
     return !desEncodeKey(keyText(seed), key) && !desEncodeData(key, operation, bytesOf(text));
 }
 
+static Cipher cipherFor(bool forFile)
+{
+    if (!IsAesAvailable()) return byDes;
+    if (forFile) return byAes;
+    return secretOptions.passwordKey.get().empty() ? byAesHash : byOwnKey;
+}
+
 AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored, bool forFile)
 {
     stored = {};
     if (password.empty()) return admOk;
     if (password.size() > longestPassword) return admBadPassword;
-    const Cipher cipher = !IsAesAvailable() ? byDes : forFile ? byAes : byAesHash;
+    const Cipher cipher = cipherFor(forFile);
     AdmSecret text;
     text.text.reserve(aesSize(longestPassword)); // no copy is left behind when it grows
     text.text = password;

@@ -9,6 +9,7 @@
 #include "command/admlock.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
+#include "kernel/secretoptions.h"
 #include "kernel/strings.h"
 #include "platform/mutex.h"
 
@@ -268,15 +269,18 @@ AdmAnswer admSetServerPassword(std::string_view name, std::string_view password,
 
 // ---- Passwords in files --------------------------------------------------------------------------------------------
 
-enum FileMark : std::uint8_t { markedAes = '!', markedDes = 0x18 }; // fixed: stored
+// How a password in a file begins tells its cipher.
+static constexpr std::pair<char, std::uint8_t> fileMarks[] = {{'\x18', 1}, {'!', 2}, {'#', 4}}; // fixed: stored
 
 std::string admFilePassword(std::string_view password, std::string_view server)
 {
-    constexpr std::uint8_t byAes = 2;
+    const bool isShared = secretOptions.passwordKey.get().empty(); // with other readers of the file
     StoredPassword stored;
-    if (password.empty() || AdmEncryptPassword(password, admNameSum(server), stored, true)) return {};
+    if (password.empty() || AdmEncryptPassword(password, admNameSum(server), stored, isShared)) return {};
+    const auto* const mark = std::find_if(std::begin(fileMarks), std::end(fileMarks),
+                                          [&](const auto& one) { return one.second == stored.cipher; });
     std::string digits;
-    for (const char character : static_cast<char>(stored.cipher == byAes ? markedAes : markedDes) + stored.bytes) {
+    for (const char character : mark->first + stored.bytes) {
         std::array<char, 3> two;
         std::snprintf(two.data(), two.size(), "%02x", static_cast<unsigned char>(character));
         digits += two.data();
@@ -295,11 +299,8 @@ static std::string bytesOfDigits(std::string_view digits)
 AdmAnswer admReadFilePassword(std::string_view text, std::string_view server, std::string& password)
 {
     const std::string bytes = strIsHex(text) && text.size() % 2 == 0 ? bytesOfDigits(text) : "";
-    const bool isAes = bytes.starts_with(markedAes);
-    if (isAes || bytes.starts_with(markedDes)) {
-        const StoredPassword stored{bytes.substr(1), static_cast<std::uint8_t>(isAes ? 2 : 1)};
-        return AdmDecryptPassword(stored, admNameSum(server), password);
-    }
+    for (const auto& [mark, cipher] : fileMarks)
+        if (bytes.starts_with(mark)) return AdmDecryptPassword({bytes.substr(1), cipher}, admNameSum(server), password);
     password = strUpper(text);
     return strIsValidName(password) ? admOk : admBadPassword;
 }

@@ -4,11 +4,13 @@
 
 #include <algorithm>
 
+#include "admin/admchange.h" // knows who may name files
 #include "command/admadmin.h"
 #include "command/admtxn.h"
 #include "command/commandtable.h"
 #include "command/operands.h"
 #include "command/platformcommands.h"
+#include "command/queryright.h"
 #include "kernel/admavail.h"
 #include "kernel/halt.h"
 #include "kernel/options.h"
@@ -161,15 +163,38 @@ static bool lacksObject(const admCmdDesc& cmd)
     return false;
 }
 
-// The option QUERYAUTH can ask for a class of rights from everybody who looks at something.
-static AdmRc demandQueryRight(const admCmdDesc& cmd)
+AdmAnswer admMayQuery(std::string_view administrator)
 {
     static constexpr AdmAnswer (*rights[])(std::string_view) = {nullptr,          admAuthAnalyst,    admAuthOperator,
                                                                 admAuthAnyPolicy, admAuthAnyStorage, admAuthSystem};
     static_assert(std::size(rights) == queryBySystem + 1);
     const auto right = rights[options.queryAuthority];
-    const bool looks = cmd.name.starts_with("QUERY ") || cmd.name.starts_with("SHOW ") || cmd.name == "SELECT";
-    return right && looks ? admDemand(cmd, right) : RC_OK;
+    return right && administrator != serverConsole ? right(administrator) : admOk;
+}
+
+static AdmRc demandQueryRight(const admCmdDesc& cmd)
+{
+    const bool looks = cmd.name.starts_with("QUERY ") || cmd.name.starts_with("SHOW ") || cmd.name == "SELECT" ||
+                       cmd.name == "OPEN CURSOR";
+    return looks ? admDemand(cmd, admMayQuery) : RC_OK;
+}
+
+static AdmRc demandOperand(const admCmdDesc& cmd, const AdmLeadingOut& operand, std::string_view value)
+{
+    if (operand.names == namesProgram) return admDemand(cmd, admAuthSystem);
+    const bool isFile = operand.names == namesFile || strUpper(value.substr(0, 5)) == "FILE:";
+    return isFile ? admDemandFiles(cmd) : RC_OK;
+}
+
+static AdmRc demandOperands(const admCmdDesc& cmd)
+{
+    for (const AdmLeadingOut& operand : leadingOut)
+        for (const admToken& token : cmd.tokens) {
+            if (cmd.name != operand.command || !token.isKeyword) continue;
+            if (!admFits(token.text, operand.keyword, operand.least)) continue;
+            if (const AdmRc rc = demandOperand(cmd, operand, token.value)) return rc;
+        }
+    return RC_OK;
 }
 
 static AdmRc demandOneOf(const admCmdDesc& cmd, std::uint8_t rights)
@@ -207,6 +232,7 @@ static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, con
     }
     if (!cmd.isRegistration) // whose command was looked at before
         if (const AdmRc rc = demandOneOf(cmd, info.rights)) return rc;
+    if (const AdmRc rc = demandOperands(cmd)) return rc;
     if (row || isForwarded(info)) return RC_OK;
     outTextf(cmd.out, ADM_CMD_NOT_YET, cmd.name);
     return RC_NOTAVAILABLE;

@@ -30,3 +30,12 @@ struct AdmCommandInfo {
     AgentUse agentUse;
     std::uint8_t rights; // AdmRight
 };
+
+// Operands that lead out of the server. It can read, write and run more of its machine than who gives the command may.
+enum AdmNamed : std::uint8_t { namesFile, namesFileOfList /* "FILE:name" in place of a list */, namesProgram };
+struct AdmLeadingOut {
+    const char* command;
+    const char* keyword;
+    unsigned least; // of its letters
+    AdmNamed names;
+};

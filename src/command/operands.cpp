@@ -20,6 +20,13 @@ static AdmRc isInvalid(const admCmdDesc& cmd, const std::string& word)
     return RC_SYNTAX;
 }
 
+// They could become lines of their own in files that the server writes. No operand needs them.
+static bool hasControls(std::string_view text)
+{
+    return std::any_of(text.begin(), text.end(),
+                       [](unsigned char one) { return (one < ' ' && one != '\t') || one == 0x7F; });
+}
+
 static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::span<const AdmKeyword> keywords)
 {
     if (!token.isKeyword) { // such as the rest of a value with blanks
@@ -56,6 +63,8 @@ AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<A
         outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, admShownWord(cmd, extra));
         return RC_SYNTAX;
     }
+    for (auto token = begin; token != cmd.tokens.end(); ++token)
+        if (hasControls(token->text) || hasControls(token->value)) return isInvalid(cmd, token->text);
     for (auto token = begin; token != firstKeyword; ++token)
         if (!positional.begin()[token - begin](token->text)) return isInvalid(cmd, token->text);
     for (auto token = firstKeyword; token != cmd.tokens.end(); ++token)

@@ -4,6 +4,8 @@
 
 #include <strings.h>
 
+#include "kernel/controls.h"
+
 static constexpr std::size_t tokenLimit = 40;
 static constexpr std::size_t selectLimit = 1550;
 
@@ -80,6 +82,6 @@ TokenRc admTokenizeCommand(std::string_view text, std::vector<admToken>& tokens)
 std::string admQuote(std::string_view text, char quote)
 {
     std::string quoted(1, quote);
-    for (const char character : text) quoted.append(1 + (character == quote), character);
+    for (const char character : strWithoutControls(text)) quoted.append(1 + (character == quote), character);
     return quoted + quote;
 }

@@ -122,8 +122,7 @@ void VolumesOutput::writeList() const
         list += "* " + parms.commandText.substr(at, longestLine) + "\n";
     for (const std::string& volume : stream.volumes()) list += volume + "\n";
     const std::string file = psInInstance(parms.usedVolumesFile);
-    const int error = psWriteList(
-        file, list, [](std::string_view start) { return start.starts_with(listTitle); }, fileShared);
+    const int error = psWriteList(file, list, [](std::string_view start) { return start.starts_with(listTitle); });
     if (error) outMsgf(error == EEXIST ? FMT_FILE_EXISTS : ADM_LIST_FILE_WRITE_FAILED, file);
 }
 

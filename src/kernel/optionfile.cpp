@@ -6,6 +6,7 @@
 #include "kernel/admavail.h"
 #include "kernel/optiontable.h"
 #include "kernel/paths.h"
+#include "kernel/secretoptions.h"
 #include "kernel/strings.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
@@ -66,6 +67,18 @@ static bool storeLines(const std::string& name, std::vector<OptionLine>& lines)
     return isRight;
 }
 
+static int readPasswordKey(const std::string& name)
+{
+    std::string key;
+    if (!fileExists(name) || !secretOptions.passwordKey.get().empty()) return 0;
+    if (const int error = fileReadAll(name, key)) {
+        outMsgf(OPT_FILE_UNREADABLE, name, fileErrorText(error));
+        return 1;
+    }
+    secretOptions.passwordKey.set(key.substr(0, key.find('\n')));
+    return 0;
+}
+
 int optReadFile(const std::string& name)
 {
     std::string text;
@@ -78,5 +91,5 @@ int optReadFile(const std::string& name)
     const bool areKnown = splitLines(name, text, lines);
     const bool areRight = storeLines(name, lines);
     if (options.riskCompressionCorruption) outMsgf(OPT_COMPRESSION_RISK, name);
-    return areKnown && areRight ? 0 : 1;
+    return areKnown && areRight ? readPasswordKey(folderOf(name) + "/" + passwordKeyFile) : 1;
 }

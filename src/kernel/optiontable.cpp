@@ -220,6 +220,7 @@ static const OptionRow table[] = {
     flag("ADDITIONALRESTORESESSIONS", options.additionalRestoreSessions, false),
     mark("VOLLISTFORFILE", options.volumeListForFile),
     secret(text("EXPORTKEY", secretOptions.exportKey, 64, "Korb export")),
+    secret(text("PASSWORDKEY", secretOptions.passwordKey, 64)),
     flag("DISABLESCHEDS", options.disableSchedules, false),
     flag("REFRESHSKIPFIRST", options.configRefreshSkipsFirst, false),
 

@@ -4,6 +4,10 @@
 #include "kernel/options.h"
 
 struct SecretOptions {
-    TextOption exportKey; // for passwords in exports; servers that read each other's exports have the same one
+    TextOption exportKey;   // for passwords in exports; servers that read each other's exports have the same one
+    TextOption passwordKey; // for stored passwords; empty: the one that all servers have
 };
 extern SecretOptions secretOptions;
+
+// In the server's folder: its PASSWORDKEY, where the options file has none.
+inline constexpr const char* passwordKeyFile = "password.key";

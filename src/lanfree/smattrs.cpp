@@ -145,6 +145,14 @@ class ServerAccounts final : public AdmRemote
 };
 } // namespace
 
+bool smAskSessionKey(std::string_view administrator, SecretKey& key)
+{
+    VerbBuilder notice = about(administrator);
+    notice.set(signOnFlag, 1);
+    return smStgAgentGetAttrs(AgentQuestion::adminSignOn, notice, aesKeySize,
+                              [&](Record record) { key = SecretKey(record); }) == admOk;
+}
+
 // ---- Cancelled sessions --------------------------------------------------------------------------------------------
 
 static void tellCancelled(const std::string& node, const std::string& user)

@@ -26,8 +26,10 @@ LvmRc lvmClaimDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
     const Unlocked unlocked(LVMV->mutex);
     const std::uint64_t found = lvmReadArea(disk.name, false).own.configuration;
     const bool isKnown = disk.copyIndex >= 0; // it only comes back
-    if (found == configuration || (!found && (isKnown || lvmIsEmpty(disk.device))))
+    if (found == configuration || (!found && (isKnown || lvmIsEmpty(disk.device)))) {
+        (void)disk.device.file.makePrivate(); // somebody else's file stays as it is
         return lvmReserveSpace(disk) ? lvmOk : lvmNotAvailable;
+    }
     outMsgf(LVM_INST_VOLUME_USED, disk.name);
     return lvmNotAvailable;
 }

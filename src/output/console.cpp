@@ -4,12 +4,11 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cctype>
 #include <utility>
 
 #include "kernel/admavail.h"
+#include "kernel/controls.h"
 #include "kernel/options.h"
-#include "kernel/unicode.h"
 #include "messages/output.h"
 #include "output/format.h"
 #include "output/handover.h"
@@ -63,35 +62,10 @@ static void writeLog(const std::string& lines)
     if (const int error = consoleLog.write(lines)) outMsgf(OUT_CONSOLE_LOG_FAILED, fileErrorText(error));
 }
 
-// Terminals obey what stands below the blank, and 0x80 to 0x9F, be it a character of UTF-8 or a byte by itself.
-static bool steers(std::string_view character)
-{
-    const auto first = static_cast<unsigned char>(character.front()),
-               last = static_cast<unsigned char>(character.back());
-    if (first < 0x80) return std::iscntrl(first) && first != '\n';
-    return last < 0xA0 && (character.size() == 1 || first == 0xC2);
-}
-
-static std::string withoutControls(std::string_view text)
-{
-    std::string harmless;
-    while (!text.empty()) {
-        const auto first = static_cast<unsigned char>(text.front());
-        const std::size_t most = 1u + (first >= 0xC0) + (first >= 0xE0) + (first >= 0xF0);
-        const std::string_view character = text.substr(0, std::min(characterSize(text), most));
-        if (steers(character))
-            harmless += ' ';
-        else
-            harmless += character;
-        text.remove_prefix(character.size());
-    }
-    return harmless;
-}
-
 // The lines as the terminal takes them: no longer than it is wide, and without characters that would steer it.
 static std::string layOut(std::string_view text)
 {
-    std::string lines = withoutControls(text);
+    std::string lines = strWithoutControls(text, true);
     const int width = terminalWidth();
     if (width == 0) return lines;
     std::string wrapped;

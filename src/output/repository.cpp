@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <vector>
 
+#include "kernel/controls.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "platform/file.h"
@@ -108,6 +109,8 @@ static void appendInsert(std::string& to, const Insert& insert)
 {
     switch (insert.kind) {
     case Insert::text:
+        to += strWithoutControls(insert.string);
+        break;
     case Insert::here:
         to += insert.string;
         break;

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "kernel/bytes.h"
+#include "kernel/controls.h"
 #include "kernel/unicode.h"
 #include "output/check.h"
 #include "output/format.h"
@@ -54,8 +55,8 @@ static std::string item(TableItem kind, std::uint16_t tag, std::string_view valu
 }
 
 Cell::Cell(const char* value) : Cell(std::string_view(value)) {}
-Cell::Cell(std::string_view value) : Cell(itemText, std::string(value)) {}
-Cell::Cell(const std::string& value) : Cell(itemText, value) {}
+Cell::Cell(std::string_view value) : Cell(itemText, strWithoutControls(value)) {}
+Cell::Cell(const std::string& value) : Cell(std::string_view(value)) {}
 Cell::Cell(Message<> word) : Cell(itemText, outGetMsgText(word)) {}
 Cell::Cell(int value) : Cell(itemSigned, number32(static_cast<std::uint32_t>(value))) {}
 Cell::Cell(unsigned value) : Cell(itemUnsigned, number32(value)) {}

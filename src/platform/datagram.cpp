@@ -20,6 +20,13 @@ std::string DatagramSocket::Sender::address() const
     return text.data();
 }
 
+int DatagramSocket::Sender::port() const
+{
+    sockaddr_in from;
+    std::memcpy(&from, storage.data(), sizeof from);
+    return ntohs(from.sin_port);
+}
+
 DatagramSocket::~DatagramSocket()
 {
     if (handle >= 0) close(handle);

@@ -13,6 +13,7 @@ public:
     struct Sender {
         std::array<std::byte, 16> storage{}; // as the system has it
         std::string address() const;         // in digits
+        int port() const;
     };
 
     DatagramSocket() = default;

@@ -278,20 +278,29 @@ int fileReadStart(const std::string& path, std::string& start)
     return error;
 }
 
-// A replaced file keeps who may do what with it.
+// A replaced file keeps who may do what with it. Where others may write in the folder, the new name can have become a
+// way to some other file since it was made.
 static int keepPermissions(const std::string& from, const std::string& to)
 {
-    struct stat status;
+    struct stat status, made;
     if (stat(from.c_str(), &status) != 0) return errno == ENOENT ? 0 : errno;
-    if (geteuid() == 0 && chown(to.c_str(), status.st_uid, status.st_gid) != 0) return errno;
-    return resultOf(chmod(to.c_str(), status.st_mode & 07777));
+    const int file = ::open(to.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
+    if (file < 0) return errno;
+    int error = resultOf(fstat(file, &made));
+    if (!error && (made.st_nlink != 1 || made.st_uid != geteuid())) error = EPERM;
+    if (!error && geteuid() == 0) error = resultOf(fchown(file, status.st_uid, status.st_gid));
+    if (!error) error = resultOf(fchmod(file, status.st_mode & 07777));
+    ::close(file);
+    return error;
 }
 
-// The permissions come first: what only the owner may read never lies open.
+// The permissions come first: what only the owner may read never lies open. In a folder where others may write, the
+// name can be a file of theirs, or a link to one of ours: neither is written to.
 static int writeInstead(const std::string& path, const std::string& replaced, std::string_view content, unsigned mode)
 {
     File file;
-    if (const int error = file.open(path, fileWrite | fileCreate | fileTruncate | mode)) return error;
+    if (const int error = fileRemove(path); error && error != ENOENT) return error;
+    if (const int error = file.open(path, fileWrite | fileCreate | fileExclusive | mode)) return error;
     if (const int error = keepPermissions(replaced, path)) return error;
     if (const int error = file.write(std::as_bytes(std::span(content)))) return error;
     if (const int error = file.sync()) return error;
@@ -364,7 +373,7 @@ int folderMake(const std::string& path)
     if (folderExists(path)) return 0;
     const std::string parent = folderOf(path);
     if (const int error = parent == path ? 0 : folderMake(parent)) return error;
-    if (mkdir(path.c_str(), 0777) == 0) return folderSync(parent);
+    if (mkdir(path.c_str(), 0711) == 0) return folderSync(parent);
     return errno == EEXIST && folderExists(path) ? 0 : errno; // someone else was faster
 }
 

@@ -9,6 +9,7 @@
 #include "command/admdate.h"
 #include "command/admdirectory.h"
 #include "command/rc.h"
+#include "command/scriptsseen.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
@@ -199,6 +200,12 @@ static int endCommand(const PendingEntry& entry, int result)
     return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
 }
 
+static int runCommand(const Schedule& schedule)
+{
+    const AdmScriptsSeen seen(schedule.changed);
+    return SmRunSchedCommand({schedule.name, schedule.changedBy, schedule.objects});
+}
+
 static void CsRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
 {
     const RunningCommand runs(entry.schedule);
@@ -206,7 +213,7 @@ static void CsRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
     if (admAuthSystem(schedule.changedBy) == admNoAdmin)
         outMsgf(ADM_ADMIN_NOT_REGISTERED, schedule.changedBy);
     else
-        result = SmRunSchedCommand({schedule.name, schedule.changedBy, schedule.objects});
+        result = runCommand(schedule);
     int rc;
     do noteResult(entry, rc = endCommand(entry, result));
     while (rc && awaitRetry()); // else it would count as interrupted

@@ -15,6 +15,8 @@ bool smAwaitsAgentOp(const Verb& insert); // of an object without data the agent
 
 // An agent that got to none of its volumes gets none for some minutes, or until it has ended.
 void smEndAgentRest(const std::string& agent);
+// Agents may do everything with a table that is there for them.
+void smOpenToAgents(const std::string& table);
 
 std::shared_ptr<BfAgent> smMakeAgent(SESSDESC& sess); // as long as the session
 [[nodiscard]] int smAnswerPing(SESSDESC& sess);       // the agent's; 0, or -1: the session is over

@@ -8,6 +8,7 @@
 #include "command/admsettings.h"
 #include "server/smdbserver_private.h"
 #include "session/agentattr.h"
+#include "session/signon/smsignon.h"
 #include "session/verbs/smcipher.h"
 
 using Record = std::vector<std::byte>;
@@ -137,6 +138,7 @@ static std::uint32_t openAdmin(SESSDESC& sess, Question question, Record& record
     AdminOpen admin;
     if (const AdmAnswer answer = admOpenAdmin(name, admin)) return answer;
     beginUse({sess.id, UseKind::admin, name});
+    if (admAuthSystem(name) != admNotAuthorized) smForget(admin.password); // he proves it here, through the agent
     record.resize(fixedSize);
     putByte(record, passwordExpired, admin.passwordExpired);
     agentPutText(record, password, fixedSize, admin.password);
@@ -151,9 +153,20 @@ static std::uint32_t endAdmin(SESSDESC& sess, Question question, Record&)
     return admOk;
 }
 
-static std::uint32_t noteAdminSignOn(SESSDESC&, Question question, Record&)
+// Of the session in which the agent has let him prove himself here: his commands at the agent are enciphered by it.
+static void tellSessionKey(const SESSDESC& agent, std::string_view name, Record& record)
 {
-    return admUpdateAdminSignOn(question[reqName], question[signOnFlag] != 0);
+    for (const Session& sess : smSessions())
+        if (sess->kind == SessionKind::admin && sess->id == name && sess->peer.address == agent.peer.address)
+            record.assign(sess->key.bytes().begin(), sess->key.bytes().end()); // the newest one
+}
+
+static std::uint32_t noteAdminSignOn(SESSDESC& sess, Question question, Record& record)
+{
+    const std::string_view name = question[reqName];
+    const bool isRight = question[signOnFlag] != 0;
+    if (isRight && admAuthSystem(name) == admOk) tellSessionKey(sess, name, record);
+    return admUpdateAdminSignOn(name, isRight);
 }
 
 static std::uint32_t answerNumber(AdmAnswer answer, std::uint16_t number, Record& record)

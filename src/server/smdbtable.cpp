@@ -1,14 +1,69 @@
 // Tables for storage agents. An operation is answered by its own verb, into which the result is written; only a row
 // travels in a new one. Nothing that an agent sends reaches a table before it fits it.
+#include <algorithm>
 #include <array>
+#include <map>
 
+#include "command/admsettings.h"
 #include "output/trace.h"
+#include "server/smagent.h"
 #include "server/smdbserver_private.h"
 #include "server/smstacache.h"
 #include "session/tableop.h"
 #include "session/verbs/verbcheck.h"
 
 using namespace vb::TbOp;
+
+// ---- What agents may do --------------------------------------------------------------------------------------------
+
+namespace
+{
+struct OpenTable {
+    std::vector<std::size_t> columns{}; // that agents may change, in rows that are there
+    bool isWhole = false;               // they may do everything
+};
+} // namespace
+using OpenTables = std::map<std::string, OpenTable, std::less<>>;
+
+// What their own work needs. Whatever is not here is no agent's business.
+static OpenTables& openTables() // changes only while components start
+{
+    static const std::vector<std::size_t> ofNodes{17, 21, 22, 23, 24, 25, 26, 27}; // language, last session; fixed
+    static OpenTables tables{{"Administrative.Attributes", {}},
+                             {"Administrators", {}},
+                             {"Analyst.Administrators", {}},
+                             {"Client.Administrators", {}},
+                             {"Client.Eventrules", {}},
+                             {"Extended.Attrs", {}},
+                             {"Filespaces", {}},
+                             {"NA.DataMover", {}},
+                             {"NA.Path", {}},
+                             {"Nodes", {ofNodes}},
+                             {"Operator.Administrators", {}},
+                             {"Policy.Administrators", {}},
+                             {"Policy.Domain.Members", {}},
+                             {"Server.Connect", {}},
+                             {"Server.Connect.Info", {}},
+                             {"Server.Eventrules", {}},
+                             {"Server.Group", {}},
+                             {"Server.Group.Assocation", {}},
+                             {"Storage.Administrators", {}},
+                             {"System.Administrators", {}}};
+    return tables;
+}
+
+void smOpenToAgents(const std::string& table) { openTables()[table].isWhole = true; }
+
+// The name is that of the open table, not the one in the verb.
+static bool mayChange(TableOp operation, const std::string& name, std::size_t column)
+{
+    const OpenTable& open = openTables()[name];
+    const bool isUpdate = operation == TableOp::update;
+    if (open.isWhole || (!isUpdate && operation != TableOp::insert && operation != TableOp::remove)) return true;
+    return isUpdate && std::find(open.columns.begin(), open.columns.end(), column) != open.columns.end();
+}
+
+// ---- An operation ---------------------------------------------------------------------------------------------------
 
 namespace
 {
@@ -20,10 +75,11 @@ public:
     TbRc run(const StaTxn& txn); // writes what an open answers into the verb
     bool hasRow() const { return fetched.size() > 0; }
     const tbRow& found() const { return fetched; }
+    const std::string& tableName() const { return name; }
 
 private:
     TbRc open(tmTxnDesc* txn, StaTables& tables);
-    TbRc perform(const std::string& name);
+    TbRc perform();
     TbRc fetch(tbHandle::Match match, std::size_t keyColumnsGiven);
     TbRc setBounds();
     TbRc update();
@@ -33,6 +89,7 @@ private:
 
     const Verb& verb;
     const bool wantsRow;
+    std::string name; // of the table
     tbHandle* opened = nullptr;
     tbRow fetched;
 
@@ -73,6 +130,7 @@ TbRc TableOperation::open(tmTxnDesc* txn, StaTables& tables)
 {
     const std::string name(verb[table]);
     if (const TbRc rc = tbOpen(txn, name, opened)) return rc;
+    if (!openTables().contains(name)) return tbNotAvailable;
     write(verb, handle, tables.add({opened, name}));
     tell(opened->counts());
     return tbOk;
@@ -104,20 +162,12 @@ TbRc TableOperation::update()
                           values[column]);
 }
 
-// Who may do what on this server is no agent's business. The name is that of the open table, not the one in the verb.
-static bool isRefused(TableOp operation, std::string_view name)
-{
-    const bool removes = operation == TableOp::remove;
-    const bool writes = removes || operation == TableOp::insert || operation == TableOp::update;
-    return (writes && name.ends_with("Administrators")) || (removes && name == "AS.Volume.Status");
-}
-
-TbRc TableOperation::perform(const std::string& name)
+TbRc TableOperation::perform()
 {
     const tbHandle::Counts counts = opened->counts();
     const auto keys = static_cast<std::size_t>(counts.keyColumns);
     const auto wanted = static_cast<TableOp>(verb[operation]);
-    if (isRefused(wanted, name)) return tbNotAvailable;
+    if (!mayChange(wanted, name, verb[count])) return tbNotAvailable;
     switch (wanted) {
     case TableOp::attributes:
         tell(counts);
@@ -162,15 +212,42 @@ TbRc TableOperation::run(const StaTxn& txn)
     const std::string_view meant = verb[table]; // some operations name none
     if (!found || (!meant.empty() && meant != found->name)) return tbNotAvailable;
     opened = found->handle;
-    return perform(found->name);
+    name = found->name;
+    return perform();
 }
 
 // ---- One operation -------------------------------------------------------------------------------------------------
 
-static bool sendRow(SESSDESC& sess, const Verb& asked, const tbRow& found)
+// Agents sign on at other servers by themselves, and have another key than this server's for what is stored.
+static StoredPassword forAgent(tbColumns server)
+{
+    constexpr std::size_t name = 0, password = 4, cipher = 14; // of "Server.Connect"
+    AdmSecret clear;
+    StoredPassword stored{std::string(server[password].text()), static_cast<std::uint8_t>(server[cipher].number())};
+    const std::uint32_t seed = admNameSum(server[name].text());
+    if (AdmDecryptPassword(stored, seed, clear.text) || AdmEncryptPassword(clear.text, seed, stored, true)) return {};
+    return stored;
+}
+
+// What nobody may see does not leave the server.
+static int encode(std::string_view table, const tbRow& found, std::span<std::byte> encoded)
+{
+    std::vector<tbColValue> columns = found.columns;
+    StoredPassword password;
+    for (std::size_t i = 0; i < columns.size(); i++)
+        if (tbIsHidden(table, static_cast<int>(i))) columns[i] = {};
+    if (table == "Server.Connect") {
+        password = forAgent(found);
+        columns[4] = password.bytes;
+        columns[14] = password.cipher;
+    }
+    return tbNetEncodeCols(columns, encoded);
+}
+
+static bool sendRow(SESSDESC& sess, const Verb& asked, std::string_view name, const tbRow& found)
 {
     std::byte encoded[longestSentRow];
-    const int size = tbNetEncodeCols(found, encoded);
+    const int size = encode(name, found, encoded);
     if (size < 0) {
         write(asked, rc, static_cast<std::uint32_t>(tbNotAvailable));
         return SmSendVerb(sess, asked.bytes()) == 0;
@@ -193,7 +270,7 @@ bool DoTableOperation(SESSDESC& sess, const Verb& verb)
     TableOperation operation(verb, true);
     const TbRc result = operation.run(StaTxn(sess.id, verb[txnIndex])); // its use of the transaction is over now
     write(verb, rc, static_cast<std::uint32_t>(result));
-    if (result == tbOk && operation.hasRow()) return sendRow(sess, verb, operation.found());
+    if (result == tbOk && operation.hasRow()) return sendRow(sess, verb, operation.tableName(), operation.found());
     return SmSendVerb(sess, verb.bytes()) == 0;
 }
 

@@ -202,7 +202,7 @@ int smInit(bool refuseSessions = false); // start step; refused are all but libr
 void smHalt();                           // ends all sessions and waits for their threads
 
 bool smRefusesSessions();
-bool smCountClientSession(SESSDESC& sess); // false: there are MAXSESSIONS already; it counts until its end all the same
+bool smCountClientSession(SESSDESC& sess); // of a proven client, until its end; false: there are MAXSESSIONS already
 FunctionMap smServerFunctions();           // what this server tells its peers that it can do
 std::uint64_t smConfigGeneration();        // rises with every change of the storage configuration
 void smIncrConfigGeneration();

@@ -82,7 +82,7 @@ void psWriteAccountingRecord(const SESSDESC& sess, std::string_view node)
 {
     const std::string path = psGetAccountingFileName(), line = lineOf(sess, node);
     File file;
-    if (file.open(path, fileWrite | fileCreate | fileAppend | fileShared)) {
+    if (file.open(path, fileWrite | fileCreate | fileAppend)) {
         outMsgf(PSIO_OPEN_ERROR, path);
         return outMsgf(ACCNT_FILE_OPEN_ERROR, path);
     }

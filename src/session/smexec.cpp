@@ -5,6 +5,7 @@
 #include "command/admadmin.h"
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
+#include "kernel/controls.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
@@ -149,19 +150,11 @@ static SignOnCode checkEnabled(const SESSDESC& sess, const SignOn&)
     return refuse(sess, SESS_REFU_DISABLED, signOnNotNow);
 }
 
-static SignOnCode checkRoom(SESSDESC& sess)
-{
-    if (sess.clientType != ClientType::node || smCountClientSession(sess)) return signOnAccepted;
-    smTell(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform,
-           static_cast<int>(options.maxSessions));
-    return signOnNoRoom;
-}
-
-static SignOnCode checkAnnounced(SESSDESC& sess, const SignOn& signOn)
+static SignOnCode checkAnnounced(const SESSDESC& sess, const SignOn& signOn)
 {
     for (const auto check : {checkUnicode, checkLevel, checkOffers, checkPort, checkEnabled})
         if (const SignOnCode code = check(sess, signOn)) return code;
-    return checkRoom(sess);
+    return smFindPlace(sess) ? signOnAccepted : signOnNoRoom;
 }
 
 // ---- The sign-on ---------------------------------------------------------------------------------------------------
@@ -198,7 +191,8 @@ static void signOnAsKind(SESSDESC& sess, SignOn& signOn, std::optional<bool> isA
     if (isAuthorized == false) {
         if (smMayTell())
             outDiagf(HERE, "Session %u: the %s connection does not belong to %s, owner %s.~", sess.sessNum,
-                     sess.methodName.c_str(), sess.id.c_str(), sess.owner.c_str());
+                     sess.methodName.c_str(), strWithoutControls(sess.id).c_str(),
+                     strWithoutControls(sess.owner).c_str());
         (void)smSendAuthResult(sess, AuthVerdict::refused);
         return;
     }
@@ -241,13 +235,13 @@ static void signOnPeer(SESSDESC& sess, const Verb& verb)
 
 // ---- Clients of storage agents -------------------------------------------------------------------------------------
 
-static SignOnCode checkRelayed(SESSDESC& sess, const SignOn& signOn)
+static SignOnCode checkRelayed(const SESSDESC& sess, const SignOn& signOn)
 {
     SignOnCode code = checkName(sess);
     if (!code) code = checkRetention(sess);
     for (const auto check : {checkUnicode, checkLevel, checkOffers, checkEnabled})
         if (!code) code = check(sess, signOn);
-    return code ? code : checkRoom(sess);
+    return code;
 }
 
 void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client, SignOn& signOn)
@@ -264,7 +258,7 @@ void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client,
     sess.agentKeySize = client.keySize;
     takeSignOn(sess, verb, signOn);
     TrSetThreadNode(sess.id);
-    if (!checkRelayed(sess, signOn)) smRelayedNodeSetup(sess, signOn, client);
+    if (!checkRelayed(sess, signOn) && smTakePlace(sess)) smRelayedNodeSetup(sess, signOn, client);
 }
 
 // ---- The session ---------------------------------------------------------------------------------------------------
@@ -338,7 +332,6 @@ int smCallClient(const Connection& connection, std::uint32_t node, const Session
     sess->longestVerb = longestSignOn;
     sess->isServerInitiated = node != 0;
     sess->nodeId = node; // until the peer says who it is
-    smMeetStranger(sess->peer.address);
     {
         const Locked locked(sess->mutex);
         sess->platform = sess->peer.address; // messages show it until the peer says what it is

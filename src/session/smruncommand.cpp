@@ -3,6 +3,7 @@
 #include "session/smruncommand.h"
 
 #include "command/command.h"
+#include "command/scriptsseen.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "kernel/process.h"
@@ -72,8 +73,9 @@ int smExecuteCommand(const CommandRun& run, std::uint32_t* process)
     const OutStream out = outOpenStream(options.language.get(), catchNothing, StreamType::command);
     giveStream(run.peer, out);
     if (run.peer && smHasEnded(*run.peer)) outCancelStream(*out); // just before this
-    const auto execute = [out, run] {
+    const auto execute = [out, run, scriptsSeen = AdmScriptsSeen::date()] {
         if (run.peer) pkSetThreadSession(run.peer->sessNum);
+        const AdmScriptsSeen seen(scriptsSeen);
         CommandEnd end(*out);
         return end.rc = runCommand(run, *out);
     };

@@ -98,11 +98,18 @@ Session smFindSession(std::uint32_t sessNum)
 
 bool SmIsSessionActive(std::uint32_t sessNum) { return smFindSession(sessNum) != nullptr; }
 
+bool smHasRoomForClient()
+{
+    const Locked locked(SMV->mutex);
+    return SMV->clientSessCount < options.maxSessions;
+}
+
 bool smCountClientSession(SESSDESC& sess)
 {
     const Locked locked(SMV->mutex);
-    sess.isCounted = true;
-    return ++SMV->clientSessCount <= options.maxSessions;
+    if (sess.isCounted || SMV->clientSessCount >= options.maxSessions) return sess.isCounted;
+    SMV->clientSessCount++;
+    return sess.isCounted = true;
 }
 
 // ---- Begin and end -------------------------------------------------------------------------------------------------

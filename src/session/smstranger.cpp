@@ -26,19 +26,18 @@ struct Period {
 class Stranger
 {
 public:
-    Stranger();
+    explicit Stranger(std::string address);
     ~Stranger();
     bool mayTell();
     void tellLater(std::function<void()> tell);
-    void meet(const std::string& from);
     void welcome();
 
 private:
     enum class Voice { none, heard, waits };
     void raiseVoice();
 
+    const std::string address;
     bool isKnown = false; // has signed on
-    std::string address;
     Voice voice = Voice::none;
     std::vector<std::function<void()>> waiting;
 };
@@ -46,22 +45,32 @@ private:
 
 static pkMutex mutex{"&strangers->mutex"};
 static int strangers GUARDED_BY(mutex) = 0;
+static std::map<std::string, int> strangersFrom GUARDED_BY(mutex); // by address
 static Period period GUARDED_BY(mutex);
+static thread_local std::string lastMet; // by an accepting thread
 static thread_local Stranger* mine;
 
 // ---- One of them ---------------------------------------------------------------------------------------------------
 
-Stranger::Stranger()
+Stranger::Stranger(std::string from) : address(std::move(from))
 {
     const Locked locked(mutex);
+    strangersFrom[address]++;
     strangers++;
+}
+
+static void leave(const std::string& address) REQUIRES(mutex)
+{
+    strangers--;
+    const auto from = strangersFrom.find(address);
+    if (--from->second == 0) strangersFrom.erase(from);
 }
 
 Stranger::~Stranger()
 {
     if (isKnown) return;
     const Locked locked(mutex);
-    strangers--;
+    leave(address);
     if (voice == Voice::waits) period.leftOut++;
 }
 
@@ -85,11 +94,6 @@ bool Stranger::mayTell()
     return voice == Voice::heard;
 }
 
-void Stranger::meet(const std::string& from)
-{
-    if (voice == Voice::none) address = from;
-}
-
 void Stranger::tellLater(std::function<void()> tell)
 {
     constexpr std::size_t most = 10;
@@ -109,7 +113,7 @@ void Stranger::welcome()
     if (std::exchange(isKnown, true)) return;
     {
         const Locked locked(mutex);
-        strangers--;
+        leave(address);
         if (voice == Voice::heard) forgetTold(address);
     }
     for (const std::function<void()>& tell : std::exchange(waiting, {})) tell();
@@ -117,15 +121,10 @@ void Stranger::welcome()
 
 std::function<int()> smAsStranger(std::function<int()> runSession)
 {
-    return [stranger = std::make_shared<Stranger>(), runSession = std::move(runSession)] {
+    return [stranger = std::make_shared<Stranger>(lastMet), runSession = std::move(runSession)] {
         mine = stranger.get();
         return runSession();
     };
-}
-
-void smMeetStranger(const std::string& address)
-{
-    if (mine) mine->meet(address);
 }
 
 void smWelcomeStranger()
@@ -167,33 +166,42 @@ static bool keepsServerWaiting(const SESSDESC& sess)
     return isWaiting && !sess.isSignedOn && !sess.isOutbound && !smHasEnded(sess);
 }
 
-static void sendSomeAway()
-try {
-    constexpr std::size_t mostAtOnce = mostStrangers / 10;
-    std::vector<Session> waiting; // in the order in which they came
-    std::map<std::string, int> ofAddress;
-    for (const Session& sess : smSessions()) {
-        if (!keepsServerWaiting(*sess)) continue;
-        waiting.push_back(sess);
-        ofAddress[sess->peer.address]++;
-    }
-    std::stable_sort(waiting.begin(), waiting.end(), [&ofAddress](const Session& one, const Session& other) {
-        return ofAddress[one->peer.address] > ofAddress[other->peer.address];
-    });
-    waiting.resize(std::min(waiting.size(), mostAtOnce));
-    for (const Session& sess : waiting) SmAbortSession(*sess, TermReason::severed);
-} catch (const std::bad_alloc&) { // it is tried again in a moment
+static void sendOldestAway(const std::string& address)
+{
+    for (const Session& sess : smSessions()) // in the order in which they came
+        if (sess->peer.address == address && keepsServerWaiting(*sess))
+            return (void)SmAbortSession(*sess, TermReason::severed);
+}
+
+void smMeetStranger(const std::string& address) { lastMet = address; }
+
+// The address that loses a stranger for the one whom this thread has just met; none: he is sent away himself. Where
+// most come from, those who come back at once would keep the server busy with exchanging them.
+static std::optional<std::string> whoMakesRoom() REQUIRES(mutex)
+{
+    constexpr std::uint64_t restNs = 1'000'000;
+    static std::uint64_t lastExchangeNs = 0;
+    const auto most = std::max_element(strangersFrom.begin(), strangersFrom.end(),
+                                       [](const auto& one, const auto& other) { return one.second < other.second; });
+    if (strangers >= 2 * mostStrangers) return {}; // those who were sent away take a moment to go
+    if (lastMet != most->first) return most->first;
+    const std::uint64_t now = clockMonotonicNs();
+    if (now < lastExchangeNs + restNs) return {};
+    lastExchangeNs = now;
+    return most->first;
 }
 
 bool smHasRoomForStranger()
 {
+    std::optional<std::string> address;
     bool isCrowdTold;
     {
         const Locked locked(mutex);
         if (strangers < mostStrangers) return true;
+        address = whoMakesRoom();
         isCrowdTold = std::exchange(period.isCrowdTold, true);
     }
     if (!isCrowdTold) outMsgf(SESS_TOO_MANY_STRANGERS, mostStrangers);
-    sendSomeAway();
-    return false;
+    if (address) sendOldestAway(*address);
+    return address.has_value();
 }

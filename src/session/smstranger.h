@@ -11,14 +11,15 @@
 
 // ---- Their number --------------------------------------------------------------------------------------------------
 
-// Asked by whoever accepts connections. When there is no room for another one, some of those who keep the server
-// waiting are sent away, first the oldest ones of the address that has the most: there is room in a moment.
+// Asked by whoever accepts connections, about the one whom he has just met. When there are too many, the address that
+// has the most loses its oldest one, or is sent away at once when it comes back all the time: nobody else waits for
+// that.
 bool smHasRoomForStranger();
 
 // What the thread of an accepted connection runs. Its peer counts as a stranger from now on, until it has signed on or
 // the routine is gone.
 std::function<int()> smAsStranger(std::function<int()> runSession);
-void smMeetStranger(const std::string& address); // where the calling thread's peer comes from
+void smMeetStranger(const std::string& address); // of whoever has just connected
 void smWelcomeStranger();                        // it has signed on
 
 // ---- What is said about them ---------------------------------------------------------------------------------------

@@ -15,6 +15,7 @@
 #include "platform/crypto.h"
 #include "platform/mutex.h"
 #include "session/signon/smauth.h"
+#include "session/signon/smguess.h"
 #include "session/smstranger.h"
 
 static constexpr std::string_view prefixBegin = "/ADMIN/";
@@ -126,10 +127,13 @@ HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password
 {
     const std::string wanted = strUpper(administrator);
     if (!smIsAdminEnabled(wanted)) return htNotNow; // who is in stays, and can change that
+    const Session sess = smFindSession(pkGetThreadContext().session);
+    if (sess && !smAwaitTurn(*sess, wanted)) return htNotNow;
     AdminOpen admin;
     const HtRc rc = open(wanted, admin);
     const AdmSecret known{std::move(admin.password)}, given{strUpper(password)};
     const bool isRight = rc == htOk && equalSecrets(bytesOf(known.text), bytesOf(given.text));
+    if (sess) smNoteTry(*sess, wanted, isRight);
     if (rc == htRefused || (rc == htOk && !isRight && admIsAuthenticationOn())) {
         smTell(SESS_REFU_BADPASSW_WEB, wanted.substr(0, longestName));
         close();
@@ -213,10 +217,7 @@ HtRc HtVisitor::admitToken(std::string& url)
     Date made;
     HtRc rc = open(administrator, admin);
     const AdmSecret password{std::move(admin.password)};
-    if (rc == htOk && !secCheckToken(token, administrator, password.text, made)) {
-        (void)admUpdateAdminSignOn(administrator, false);
-        rc = htSignedOff;
-    }
+    if (rc == htOk && !secCheckToken(token, administrator, password.text, made)) rc = htSignedOff; // nobody guesses one
     if (rc == htOk && isOver(made)) rc = htTimedOut;
     if (rc == htOk) {
         const Locked locked(mutex);
@@ -230,6 +231,13 @@ HtRc HtVisitor::admitToken(std::string& url)
     prefix = shown;
     formKey = token; // nobody else can know it
     return htOk;
+}
+
+bool HtVisitor::isKnown(std::string_view cookie)
+{
+    const Sha256 place = placeOf(cookie);
+    const Locked locked(mutex);
+    return signedOn.contains(place);
 }
 
 bool HtVisitor::isCurrent() const

@@ -29,6 +29,7 @@ public:
     HtVisitor(const HtVisitor&) = delete;
     HtVisitor& operator=(const HtVisitor&) = delete;
 
+    static bool isKnown(std::string_view cookie); // somebody has signed on with it, whatever has become of that
     [[nodiscard]] HtRc signOn(std::string_view name, std::string_view password);
     [[nodiscard]] HtRc admitCookie(std::string_view cookie);
     // Takes "/ADMIN/name/token" off the URL; htSignedOff when there is none, or none that is good.

@@ -80,6 +80,8 @@ HtForm::HtForm(std::string_view sent)
             if (character == '+') character = ' ';
         return HtRemoveURLFormat(spaced);
     };
+    constexpr std::ptrdiff_t most = 1000; // which no page has
+    if (std::count(sent.begin(), sent.end(), '&') >= most) return;
     while (!sent.empty()) {
         const std::string_view field = sent.substr(0, sent.find('&'));
         sent.remove_prefix(std::min(field.size() + 1, sent.size()));

@@ -45,7 +45,7 @@ struct HtField {
 class HtForm
 {
 public:
-    explicit HtForm(std::string_view sent);
+    explicit HtForm(std::string_view sent);            // one with too many fields has none
     std::string_view get(std::string_view name) const; // its first value; empty: there is none
     const std::vector<HtField>& fields() const { return all; }
 

@@ -5,6 +5,7 @@
 
 #include "admin/sql/sqlcatalog.h"
 #include "command/command.h"
+#include "command/queryright.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/sql.h"
@@ -42,7 +43,7 @@ static IdRow rowOf(const SqlQuery& query)
 static bool report(const SqlQuery& query, const std::string& statement)
 {
     const int code = query.status().code;
-    if (code >= 0 || code == sqlNotAuthorized) return true; // who may not read a table sees no rows of it
+    if (code >= 0 || code == sqlNotAuthorized) return true;
     outDiagf(HERE, "Web interface: SQL code %d (%s) for: %s~", code, query.status().inserts[0].c_str(),
              statement.c_str());
     return false;
@@ -53,6 +54,7 @@ bool IdExecSQL(tmTxnDesc* txn, const std::string& administrator, const std::stri
 {
     SqlDb* const db = admSqlCatalog();
     if (!db) return false;
+    if (admMayQuery(administrator)) return true; // like everybody who may not read a table, he sees no rows
     SqlQuery query(*db, "KORB");
     int offset = 0;
     const SqlMoment now = sqlCurrentMoment(offset);

@@ -3,6 +3,7 @@
 #include "web/smhttp.h"
 
 #include "command/admsettings.h"
+#include "command/queryright.h"
 #include "kernel/options.h"
 #include "kernel/pkfile.h"
 #include "kernel/product.h"
@@ -151,6 +152,7 @@ static void sendMessages(SESSDESC& sess, BrowserOutput& output, const HtVisitor&
 {
     HtPage page(output, visitor);
     page.beginBare();
+    if (admMayQuery(visitor.administrator())) return;
     page.html << "<meta http-equiv=\"refresh\" content=\"5\"><div class=\"tail\"><pre>";
     writeRecent(page);
     page.html.flush();
@@ -167,8 +169,9 @@ static void sendMessages(SESSDESC& sess, BrowserOutput& output, const HtVisitor&
 
 static void redirect(BrowserOutput& output, const std::string& path, const std::string& cookie)
 {
+    const auto isOdd = [](unsigned char one) { return one <= ' ' || one >= 0x7F || one == '\\'; }; // browsers drop some
     const bool isOwn =
-        path.starts_with('/') && !path.starts_with("//") && path.find_first_of("\\\r\n") == std::string::npos;
+        path.starts_with('/') && !path.starts_with("//") && std::none_of(path.begin(), path.end(), isOdd);
     output.begin({"303 See Other", isOwn ? path : "/", cookie});
 }
 
@@ -270,7 +273,8 @@ static void smHttpSession(SESSDESC& sess, const Verb&)
         sess.id = "?";
     }
     HttpRequest request;
-    if (!HttpReadRequest(sess, request)) return;
+    const auto isKnown = [&] { return HtVisitor::isKnown(request.cookie(cookieName(sess))); };
+    if (!HttpReadRequest(sess, request, isKnown)) return;
     answer(sess, request);
     if (!smHasEnded(sess)) (void)sess.connection->flush();
     sess.state = SessState::end;
@@ -292,7 +296,9 @@ static void WebConsole(SESSDESC& sess, const Verb& first)
     std::string url(sent.substr(std::min(shortVerbHeader, sent.size())));
     url.resize(std::min(url.find('\0'), url.size()));
     HtVisitor visitor;
-    if (url.size() > longest || visitor.admitToken(url) != htOk || visitor.mustChangePassword()) return;
+    if (url.size() > longest || visitor.admitToken(url) != htOk || visitor.mustChangePassword() ||
+        admMayQuery(visitor.administrator()))
+        return;
     {
         const Locked locked(sess.mutex);
         sess.clientType = ClientType::admin;

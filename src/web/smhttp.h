@@ -17,7 +17,8 @@ struct HttpRequest {
     }
     std::string cookie(const std::string& name) const; // empty: it has none
 };
-[[nodiscard]] bool HttpReadRequest(SESSDESC& sess, HttpRequest& request); // false: it is none, and gets no answer
+// False: it is none, and gets no answer. Whether its sender is known, which the head tells, decides how long it may be.
+[[nodiscard]] bool HttpReadRequest(SESSDESC& sess, HttpRequest& request, const std::function<bool()>& isKnown);
 
 // Browsers see pages from now on. Until then, and on a storage agent, they are told that there are none.
 void smServeBrowsers();

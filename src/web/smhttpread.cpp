@@ -7,7 +7,7 @@
 #include "session/session.h"
 #include "web/smhttp.h"
 
-static constexpr std::size_t longestRequest = 2'048'000, longestLine = 8192, longestHead = 65536;
+static constexpr std::size_t longestRequest = 2'048'000, longestLine = 8192, longestHead = 32768;
 static constexpr int receivesOfLine = 4, receivesOfHead = 100;
 
 std::string HttpRequest::cookie(const std::string& name) const
@@ -83,14 +83,16 @@ static bool bodySize(const HttpRequest& request, std::size_t& size)
     return text.empty() || (error == std::errc() && end == text.data() + text.size() && size <= longestRequest);
 }
 
-bool HttpReadRequest(SESSDESC& sess, HttpRequest& request)
+bool HttpReadRequest(SESSDESC& sess, HttpRequest& request, const std::function<bool()>& isKnown)
 {
+    constexpr std::size_t longestOfStranger = 32768;
     std::vector<std::string> lines;
     std::size_t size = 0;
     if (!readHead(sess, request.body, lines) || !readLines(lines, request) || !bodySize(request, size)) {
         TRACE(SESSION, "session %u: no sound request", sess.sessNum);
         return false;
     }
+    if (size > longestOfStranger && !isKnown()) return false;
     while (request.body.size() < size)
         if (!receiveMore(sess, request.body)) return false;
     request.body.resize(size);

@@ -86,7 +86,8 @@ TEST(ServerRegistration, IsForTheServerItself)
         {"AGENT", "X:AGENT:DEFINE SER AGENT HLA=here LLA=3 SERVERPA=x COMM=TCPIP", RC_OK},
         {"AGENT", "X:VAULT:DEFINE SER VAULT HLA=evil LLA=1 SERVERPA=x COMM=TCPIP", RC_NOAUTH},
         {"AGENT", "DEFINE SER OTHER HLA=here LLA=1 SERVERPA=x COMM=TCPIP", RC_NOAUTH},
-        {"*", "X:VAULT:DEFINE SER * HLA=evil LLA=1 SERVERPA=x COMM=TCPIP", RC_NOAUTH},
+        {"AGENT", "X:AGENT:DEFINE SER AGENT HLA=evil LLA=4 SERVERPA=y COMM=TCPIP", RC_EXISTS}, // not its password
+        {"*", "X:VAULT:DEFINE SER * HLA=evil LLA=1 SERVERPA=x COMM=TCPIP", RC_SYNTAX},
         {"AGENT", "REGISTER ADMIN EVIL EVIL", RC_NOAUTH},
     };
     for (const auto& test : cases) {

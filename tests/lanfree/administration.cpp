@@ -5,6 +5,7 @@
 #include "messages/lanfree.h"
 #include "server/smadmin.h"
 #include "support/adminclient.h"
+#include "support/agentpath.h"
 #include "support/program.h"
 #include "support/server.h"
 
@@ -18,6 +19,7 @@ protected:
         smStartAdminSessions();
         server.add(
             ServerDefinition{.name = "AGENT1", .highAddress = "127.0.0.1", .lowAddress = "1", .password = "MINE"});
+        definePathFrom("AGENT1");
         set(&ServerSettings::serverPassword, std::string("THEIRS"));
         for (const char* name : {"JOE", "BOB"}) server.add(AdminRegistration{.name = name, .password = "secret"});
         EXPECT_EQ(commit([](tmTxnDesc* txn) {
@@ -78,13 +80,12 @@ TEST_F(AgentAdministration, IsOpenToWhomTheServerKnows)
     EXPECT_EQ(nodeDirectory.find("ANN")->clientVersion, protocolGeneration.version);
     {
         AdminClient joe(agent.connect(), asAdmin("JOE"), "secret");
-        EXPECT_EQ(adminDirectory.usesOf("JOE"), 1); // nobody removes him meanwhile
+        EXPECT_EQ(adminDirectory.usesOf("JOE"), 2); // at the agent, and here, where he has proved who he is
         server.halt();
         EXPECT_TRUE(joe.run("set accounting on").says(DBCLIENT_CMD_NO_SERVER));
         EXPECT_FALSE(TestClient(agent.connect()).enter(asAdmin("JOE"), "secret"));
         server.start();
-        EXPECT_EQ(joe.run("set accounting on").rc, RC_OK);
     }
-    EXPECT_EQ(run("JOE", "query admin").rc, RC_OK);
+    EXPECT_EQ(run("JOE", "set accounting on").rc, RC_OK);
     EXPECT_TRUE(untilTrue([] { return adminDirectory.usesOf("JOE") == 0; }));
 }

@@ -9,6 +9,7 @@
 #include "messages/lanfree.h"
 #include "node/nodefixture.h"
 #include "session/smview.h"
+#include "support/agentpath.h"
 #include "support/program.h"
 #include "support/virtuallibrary.h"
 
@@ -21,6 +22,7 @@ protected:
     {
         server.add(
             ServerDefinition{.name = "AGENT1", .highAddress = "127.0.0.1", .lowAddress = "1", .password = "MINE"});
+        definePathFrom("AGENT1");
         set(&ServerSettings::serverPassword, std::string("THEIRS"));
         agent.prepare("SETSTORAGESERVER myname=agent1 mypassword=mine myhladdress=127.0.0.1 servername=server1 "
                       "serverpassword=theirs hladdress=127.0.0.1 lladdress=" +

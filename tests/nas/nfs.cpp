@@ -5,6 +5,7 @@
 #include "kernel/process.h"
 #include "messages/nas.h"
 #include "node/nodefixture.h"
+#include "platform/pointcontrol.h"
 #include "platform/socket.h"
 
 namespace
@@ -44,6 +45,7 @@ protected:
         whole.text({reinterpret_cast<const char*>(identity.bytes.data()), identity.bytes.size()}).number(0).number(0);
         whole.bytes.insert(whole.bytes.end(), arguments.bytes.begin(), arguments.bytes.end());
         Socket socket;
+        pointFail("rpc.userPort", 1); // tests need not run as root
         EXPECT_EQ(
             socketConnect("127.0.0.1", std::to_string(program == nfs ? nfsPorts.nfs : nfsPorts.mount), 5000, socket),
             0);

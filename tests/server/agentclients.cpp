@@ -10,6 +10,7 @@
 #include "session/agentattr.h"
 #include "session/agentmedia.h"
 #include "storage/sequential/as_private.h"
+#include "support/agentpath.h"
 
 namespace
 {
@@ -175,6 +176,7 @@ struct AgentClients : NodeRequests {
     AgentClients()
     {
         server.add(ServerDefinition{.name = "AGENT", .highAddress = "here", .lowAddress = "1", .password = "AGENTS"});
+        definePathFrom("AGENT");
         set(&ServerSettings::serverPassword, std::string("OWN"));
         command("define devclass files devtype=file maxcapacity=4m");
         command("define stgpool backups files maxscratch=3");

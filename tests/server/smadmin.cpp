@@ -88,7 +88,7 @@ TEST_F(AdminSessions, ACommandThatGivesOthersTakesThemIntoTheOpenTransaction)
 
 TEST_F(AdminSessions, CommandsGetTheirOutputAndReturnCode)
 {
-    for (const FunctionMap& functions : {newClient, oldClient}) { // AES and DES
+    for (const FunctionMap& functions : {oldClient, newClient}) { // DES and AES
         TestSignOn joe = asAdmin("JOE");
         joe.functions = functions;
         AdminClient admin(server.connect(), joe, "joes");

@@ -7,10 +7,12 @@
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "policy/policy.h"
+#include "server/smagent.h"
 #include "session/agentattr.h"
 #include "session/smcancel.h"
 #include "session/smmonitor.h"
 #include "session/tableop.h"
+#include "support/agentpath.h"
 #include "support/client.h"
 #include "support/objects.h"
 #include "support/server.h"
@@ -118,10 +120,13 @@ class DatabaseSessions : public testing::Test
 protected:
     DatabaseSessions()
     {
-        for (const char* name : {"AGENT", "OTHER"})
+        for (const char* name : {"AGENT", "OTHER"}) {
             server.add(ServerDefinition{
                 .name = name, .highAddress = "there", .lowAddress = "1", .password = std::string(name) + "S"});
+            definePathFrom(name);
+        }
         set(&ServerSettings::serverPassword, std::string("OWN"));
+        smOpenToAgents(items.name);
     }
     static bool hasRow(std::uint32_t id)
     {
@@ -332,11 +337,11 @@ TEST_F(DatabaseSessions, ChangeWhatTheServerKeepsInMemoryButNobodysRights)
         row.resize(static_cast<std::size_t>(tbNetEncodeCols(columns, row)));
         return row;
     };
-    const auto setContact = [&](std::uint64_t txn) {
-        const auto column = static_cast<std::uint16_t>(nodes.columnOf(&Node::contact));
+    const auto set = [&](std::uint64_t txn, std::string Node::*field) {
+        const auto column = static_cast<std::uint16_t>(nodes.columnOf(field));
         std::vector<tbColValue> row(column + 1u);
         row.front() = "ANN";
-        row.back() = "the boss";
+        row.back() = "Agent";
         return agent.run(Agent::operation(txn, TableOp::update, agent.open(txn, nodes.name))
                              .set(vb::TbOp::columns, column + 1)
                              .set(vb::TbOp::count, column)
@@ -347,15 +352,16 @@ TEST_F(DatabaseSessions, ChangeWhatTheServerKeepsInMemoryButNobodysRights)
     EXPECT_EQ(agent.run(Agent::operation(txn, TableOp::remove, agent.open(txn, administrators.name))
                             .set(vb::TbOp::row, encoded({&joe, 1}))),
               tbNotAvailable);
-    EXPECT_EQ(setContact(txn), tbOk);
-    EXPECT_EQ(nodeDirectory.find("ANN")->contact, "");
+    EXPECT_EQ(set(txn, &Node::contact), tbNotAvailable);
+    EXPECT_EQ(set(txn, &Node::lastMethod), tbOk);
+    EXPECT_EQ(nodeDirectory.find("ANN")->lastMethod, "");
     agent.send(VerbBuilder(VB_TmEnd).set(vb::TmEnd::txnIndex, txn).set(vb::TmEnd::abort, 1));
     EXPECT_TRUE(agent.receive());
-    EXPECT_EQ(nodeDirectory.find("ANN")->contact, "");
+    EXPECT_EQ(nodeDirectory.find("ANN")->lastMethod, "");
     txn = agent.begin();
-    EXPECT_EQ(setContact(txn), tbOk);
+    EXPECT_EQ(set(txn, &Node::lastMethod), tbOk);
     EXPECT_EQ(agent.end(txn), 100);
-    EXPECT_EQ(nodeDirectory.find("ANN")->contact, "the boss");
+    EXPECT_EQ(nodeDirectory.find("ANN")->lastMethod, "Agent");
     EXPECT_TRUE(TestClient(server.connect()).enter(asAdmin("JOE"), "joes"));
 }
 

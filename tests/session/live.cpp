@@ -16,8 +16,8 @@ TEST_F(LiveServer, AllKindsOfPeersSignOnWithAllCiphersOverAllMethods)
         {asAdmin("joe"), "joes", noAes, SESS_ENDED_ADMIN.number},
         {asServer(SessionKind::eventServer), "partners", serverNoAes, SESS_ENDED_SERVER.number},
     };
-    for (const Way way : allWays)
-        for (const bool isAes : {true, false})
+    for (const bool isAes : {false, true}) // who has used AES is not asked for less
+        for (const Way way : allWays)
             for (const auto& peer : peers) {
                 server.forget();
                 TestSignOn as = peer.as;

@@ -2,6 +2,8 @@
 #include "inventory/imfs.h"
 #include "kernel/options.h"
 #include "session/signonfixture.h"
+#include "session/verbs/smcipher.h"
+#include "support/agentpath.h"
 
 // ---- Passwords -----------------------------------------------------------------------------------------------------
 
@@ -37,6 +39,53 @@ TEST_F(SignOns, OnlyWhoKnowsThePasswordComesIn)
     EXPECT_TRUE(peer.receive().code() == VB_AuthResult && peer.send(VB_Ping) && peer.receive().code() == VB_Ping);
 }
 
+// Sends what somebody could have made of the password, with random keys. An answer that shows it would let him test
+// guesses at home.
+static bool tells(const TestSignOn& as, std::string_view password, std::size_t keySize, std::size_t more)
+{
+    TestPeer peer;
+    SecretKey key;
+    std::vector<std::byte> keys(2 * keySize + more, std::byte{7}), message;
+    EXPECT_EQ(peer.signOn(as), signOnAccepted);
+    EXPECT_TRUE(smPasswordKey(password, keySize == aesKeySize, key) && smEncrypt(key, keys, message));
+    peer.send(VerbBuilder(VB_SignOnAuth).set(vb::SignOnAuth::authData, message));
+    const Verb answer = peer.receive();
+    const SecretKey session{std::span<const std::byte>(keys).first(keySize)};
+    const bool isRead = answer.code() == VB_SignOnAuth && smDecrypt(session, answer[vb::SignOnAuth::authData], message);
+    const bool isEcho = isRead && std::equal(keys.begin(), keys.begin() + static_cast<std::ptrdiff_t>(keySize),
+                                             message.begin(), message.begin() + static_cast<std::ptrdiff_t>(keySize));
+    peer.leave();
+    return isEcho;
+}
+
+TEST_F(SignOns, StrangersLearnNothingAndTakeNobodysPlace)
+{
+    const TestSignOn ann{.name = "ANN"}, oldAnn{.name = "ANN", .functions = without(canAes)};
+    const auto mistakes = [] { return nodeDirectory.find("ANN")->badPasswords; };
+    EXPECT_TRUE(tells(oldAnn, "secret", desKeySize, 0)); // who knows only DES must come in
+    EXPECT_EQ(mistakes(), 1);                            // but did not finish
+    EXPECT_TRUE(TestPeer().enter(ann, "secret"));
+    EXPECT_EQ(mistakes(), 0);
+    const struct {
+        const TestSignOn& as;
+        std::size_t keySize, more;
+        bool tells;
+    } cases[] = {
+        {oldAnn, desKeySize, 0, false}, // knows better by now
+        {ann, aesKeySize, 1, false},
+        {ann, aesKeySize, 16, false},
+        {ann, aesKeySize, 0, true},
+    };
+    for (const auto& one : cases)
+        EXPECT_EQ(tells(one.as, "secret", one.keySize, one.more), one.tells) << one.keySize << " " << one.more;
+    EXPECT_EQ(mistakes(), 4);
+
+    options.maxSessions = 2;
+    TestPeer silent[3];
+    for (TestPeer& peer : silent) EXPECT_EQ(peer.signOn(ann), signOnAccepted);
+    EXPECT_TRUE(TestPeer().enter(ann, "secret"));
+}
+
 // ---- Refusals ------------------------------------------------------------------------------------------------------
 
 struct Attempt {
@@ -65,6 +114,7 @@ TEST_F(SignOns, WhoDoesNotFitGetsOneAnswerAndPeopleReadWhy)
     TestSignOn consoleAsNode = asAdmin(serverConsole), agent = asServer(SessionKind::agentProxy);
     consoleAsNode.type = ClientType::node;
     consoleAsNode.protocolLevel = 102;
+    definePathFrom(agent.name);
     const auto agentOf = [&agent](const ClientLevel& level) {
         agent.level = level;
         return agent;

@@ -19,7 +19,10 @@ protected:
         EXPECT_EQ(fileReplace(folder / "server/zoruzev.opt", "TCPPORT " + port + "\nSHMPORT 77\n"), 0);
         EXPECT_EQ(run("korbserver FORMAT 1 log=9 1 db=17"), 0) << output;
         EXPECT_EQ(fileReplace(folder / "setup", "set serverpassword theirs\ndefine server agent1 serverpassword=mine "
-                                                "hladdress=127.0.0.1 lladdress=1\n"),
+                                                "hladdress=127.0.0.1 lladdress=1\n"
+                                                "define devclass common devtype=file directory=/tmp shared=yes\n"
+                                                "define path agent1 common1 srctype=server desttype=drive "
+                                                "library=common device=file directory=/tmp\n"),
                   0);
         EXPECT_EQ(run("korbserver RUNFILE setup"), 0) << output;
     }

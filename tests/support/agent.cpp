@@ -13,9 +13,12 @@
 #include "lanfree/dbsession.h"
 #include "lanfree/smremote.h"
 #include "platform/file.h"
+#include "policy/pmtables.h"
+#include "server/smagent.h"
 #include "session/methods/tcp.h"
 #include "session/session.h"
 #include "session/smcancel.h"
+#include "support/agentpath.h"
 #include "support/server.h"
 
 // ---- The server ----------------------------------------------------------------------------------------------------
@@ -48,6 +51,10 @@ bool TestAgent::isServer(int count, char** words) { return count == 4 && words[1
 void TestAgent::define(TestServer& server)
 {
     server.add(ServerDefinition{.name = "AGENT", .highAddress = "here", .lowAddress = "1", .password = "AGENTS"});
+    definePathFrom("AGENT");
+    for (const char* const table : {"Test.Bits", "Test.Filespaces", "Test.Kinds", "Test.Others", "Test.Parts",
+                                    "Test.Rows", "Test.Shared", "Test.Waits", policyDomains.name})
+        smOpenToAgents(table); // which tests change
     set(&ServerSettings::serverPassword, std::string("SERVERS"));
 }
 

@@ -114,7 +114,6 @@ static AdmRc backUpHistory(admCmdDesc& cmd)
         outTextf(cmd.out, ADM_IC_ALL_WRITTEN, cmd.name);
         return RC_OK;
     }
-    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     AdmRc rc = RC_OK;
     for (const std::string& file : files)
         if (icWriteHistoryFile(txn, file))

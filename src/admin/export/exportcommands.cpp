@@ -139,8 +139,6 @@ static AdmRc checkVolumes(const admCmdDesc& cmd, XiParms& parms, const Operands&
         outTextf(cmd.out, XI_DEVCLASS_NO_TOC, given.className);
         return RC_SYNTAX;
     }
-    if (!parms.usedVolumesFile.empty())
-        if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     if (parms.preview) return RC_OK;
     if (!parms.volumes.takesScratch && parms.volumes.names.empty())
         return admRefuse(cmd, RC_SYNTAX, XI_VOLNAME_NOSCRATCH);

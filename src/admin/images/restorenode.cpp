@@ -86,7 +86,6 @@ static AdmRc readList(const admCmdDesc& cmd, TextForm form, const std::string& n
 {
     static constexpr std::size_t most = 1000;
     pkFile file;
-    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     if (name.empty() || file.open(name, "r")) {
         outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, name.empty() ? "(NONE)" : name);
         return RC_IFILEOPEN;

@@ -6,6 +6,7 @@
 #include "admin/nodes/admcommands.h"
 #include "admin/nodes/admemail.h"
 #include "admin/nodes/admtraces.h"
+#include "command/admaes.h"
 #include "command/admlock.h"
 #include "command/admserver.h"
 #include "kernel/strings.h"
@@ -191,6 +192,7 @@ AdmRc AdmRenameAdmin(admCmdDesc& cmd)
         if (const AdmRc rc = takeAdmin(cmd, change, name, admin)) return rc;
         if (const AdmRc rc = explain(cmd, admMoveAdmin(change, admin, newName), newName)) return rc;
         if (const AdmAnswer answer = csRenameOwner(change, name, newName)) return admReply(cmd, answer);
+        if (const AdmAnswer answer = admFollowAes(change, name, newName)) return admReply(cmd, answer);
         change.tell(ADM_ADMIN_RENAMED, name, newName);
         const int rc = adminPasswordDays.fetch(change, days);
         if (rc) return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
@@ -216,7 +218,9 @@ static AdmAnswer removeTraces(tmTxnDesc* txn, const Administrator& admin)
         if (!rc) rc = removeRights(txn, *table, admin.id);
     if (!rc) rc = removeRights(txn, clientAdmins, admin.id);
     if (!rc) rc = removeRights(txn, adminEmails, admin.id);
-    return rc ? admAnswerOfTable(rc) : admSetAdminDays(txn, admin.name, std::nullopt);
+    if (rc) return admAnswerOfTable(rc);
+    if (const AdmAnswer answer = admFollowAes(txn, admin.name, {})) return answer;
+    return admSetAdminDays(txn, admin.name, std::nullopt);
 }
 
 AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcDeletion, CcFate& fate)

@@ -11,6 +11,7 @@
 #include "admin/nodes/admemail.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcollgrp.h"
+#include "command/admaes.h"
 #include "command/admlock.h"
 #include "drm/drm.h"
 #include "messages/admin.h"
@@ -144,6 +145,7 @@ static int followExports(tmTxnDesc* txn, const std::string& name, const std::str
 static AdmAnswer followName(tmTxnDesc* txn, const std::string& name, const std::string& newName = {})
 {
     int rc = followAll(txn, nodeAddresses, name, newName, ExtendedKind::nodeAddress, name);
+    if (!rc) rc = followAll(txn, aesUsers, name, newName, AesUser::ofNode, name);
     if (!rc) rc = followAll(txn, nodeAcceptors, name, newName, NodeAcceptor().kind, name);
     if (!rc) rc = followAll(txn, exportedPaths, name, newName, name);
     if (!rc) rc = followExports(txn, name, newName);

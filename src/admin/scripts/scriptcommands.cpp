@@ -1,5 +1,6 @@
-// DEFINE, UPDATE, DELETE, COPY and RENAME SCRIPT. A schedule can run a script with more rights than those who may write
-// scripts have: so only its authors and administrators with system authority change what stands under a name.
+// DEFINE, UPDATE, DELETE, COPY and RENAME SCRIPT. A script can be run by somebody with more rights than those who may
+// write scripts have: so only who has changed it last, and administrators with system authority, change what stands
+// under a name.
 #include <algorithm>
 
 #include "admin/admchange.h"
@@ -40,8 +41,12 @@ static AdmRc readScript(const admCmdDesc& cmd, AdmChange& change, const std::str
 
 static AdmRc demandAuthor(const admCmdDesc& cmd, const std::string& name, const Rows& rows)
 {
-    const auto isHis = [&cmd](const StoredCommand& row) { return row.changedBy == cmd.administrator; };
-    if (cmd.administrator == serverConsole || std::any_of(rows.begin(), rows.end(), isHis)) return RC_OK;
+    Date last{};
+    for (const StoredCommand& row : rows) last = std::max(last, row.changed);
+    const auto isHisOrOlder = [&](const StoredCommand& row) {
+        return row.changed < last || row.changedBy == cmd.administrator;
+    };
+    if (cmd.administrator == serverConsole || std::all_of(rows.begin(), rows.end(), isHisOrOlder)) return RC_OK;
     const AdmAnswer answer = admAuthSystem(cmd.administrator);
     if (answer != admNotAuthorized) return admReply(cmd, answer);
     outTextLogf(cmd.out, ADMC_SCRIPT_NOT_OWNER, cmd.name, cmd.administrator, name);
@@ -76,7 +81,6 @@ static AdmRc putRows(const admCmdDesc& cmd, AdmChange& change, const std::string
 // The lines of a file get numbers with room between them.
 static AdmRc readFile(const admCmdDesc& cmd, const std::string& name, Rows& rows)
 {
-    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     pkFile file;
     if (file.open(name, "r")) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_FILE_OPEN, name);
     std::uint32_t line = 1;

@@ -71,7 +71,6 @@ static std::string macroLines(const Rows& rows)
 
 static AdmRc writeFile(const admCmdDesc& cmd, const std::string& name, const std::string& text)
 {
-    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     pkFile file;
     if (psCheckList(psInInstance(name), psIsText) || file.open(name, "a"))
         return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_FILE_OPEN, name);

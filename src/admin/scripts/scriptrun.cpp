@@ -6,7 +6,9 @@
 
 #include "admin/admchange.h"
 #include "admin/scripts/scripts.h"
+#include "command/admadmin.h"
 #include "command/admlock.h"
+#include "command/scriptsseen.h"
 #include "kernel/admavail.h"
 #include "kernel/pkthread.h"
 #include "messages/command.h"
@@ -78,9 +80,10 @@ private:
 bool ThreadGroup::start(const admCmdDesc& run, const std::string& text, bool isVerbose)
 {
     if (!takeThread()) return false;
-    const auto work = [line = lineOf(run, text), isVerbose, context = pkGetThreadContext(),
-                       outer = tmWithin::outer()]() mutable {
+    const auto work = [line = lineOf(run, text), isVerbose, context = pkGetThreadContext(), outer = tmWithin::outer(),
+                       scriptsSeen = AdmScriptsSeen::date()]() mutable {
         const tmWithin within(outer);
+        const AdmScriptsSeen seen(scriptsSeen);
         pkSetThreadSession(context.session);
         pkSetThreadProcess(context.process);
         return runAsBlock(line, isVerbose);
@@ -272,6 +275,26 @@ static AdmRc readOperands(admCmdDesc& cmd, RunOperands& given)
     return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_INV_NAME, given.script);
 }
 
+// A schedule gives a script's commands with the rights of its own author. So it runs no lines that somebody without
+// such rights has written since.
+static AdmRc demandKnown(const admCmdDesc& cmd, const std::vector<StoredCommand>& rows)
+{
+    const Date seen = AdmScriptsSeen::date();
+    if (seen.isNone()) return RC_OK;
+    for (const StoredCommand& row : rows) {
+        if (row.changed < seen || row.changedBy == cmd.administrator || row.changedBy == serverConsole) continue;
+        const AdmAnswer answer = admAuthSystem(row.changedBy);
+        if (!answer) continue;
+        if (answer != admNotAuthorized && answer != admNoAdmin) return admReply(cmd, answer);
+        outPrintf(cmd.out,
+                  "%s: Script %s is not run: administrator %s has changed it since the schedule was defined, whose "
+                  "rights he does not have. Look at the script; UPDATE SCHEDULE then accepts it as it is.~",
+                  cmd.name.c_str(), row.script.c_str(), row.changedBy.c_str());
+        return RC_NOAUTH;
+    }
+    return RC_OK;
+}
+
 // From here on nobody changes the script: it needs no lock while it runs, which can take long.
 static AdmRc begin(const admCmdDesc& cmd, const std::string& script, std::optional<RunningScript>& running)
 {
@@ -281,6 +304,7 @@ static AdmRc begin(const admCmdDesc& cmd, const std::string& script, std::option
             return admReply(cmd, answer);
         if (const AdmAnswer answer = admReadScript(change, script, rows)) return admReply(cmd, answer);
         if (rows.empty()) return admRefuse(cmd, RC_NOTFOUND, ADMC_SCRIPT_NOT_DEFINED, script);
+        if (const AdmRc rc = demandKnown(cmd, rows)) return rc;
         running.emplace(script);
         return RC_OK;
     });

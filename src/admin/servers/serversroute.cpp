@@ -9,6 +9,7 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "server/smissue.h"
+#include "session/signon/adminrelay.h"
 
 // ---- Which servers -------------------------------------------------------------------------------------------------
 
@@ -55,7 +56,7 @@ public:
     explicit Issuer(const admCmdDesc& cmd) : name(cmd.administrator)
     {
         isOpen = admOpenAdmin(name, admin) == admOk;
-        if (!isOpen || admin.password.empty()) outTextf(cmd.out, ADM_STOS_NO_CREDENTIALS, name);
+        if (!*this) outTextf(cmd.out, ADM_STOS_NO_CREDENTIALS, name);
     }
     ~Issuer()
     {
@@ -64,7 +65,9 @@ public:
     }
     Issuer(const Issuer&) = delete;
     Issuer& operator=(const Issuer&) = delete;
-    explicit operator bool() const { return !admin.password.empty(); }
+    explicit operator bool() const { return atServer || !admin.password.empty(); }
+
+    const std::shared_ptr<SmServSess> atServer = smSessionAtServer(pkGetThreadContext().session); // of a storage agent
 
     int open(const std::string& server, outStreamDesc* out, ServerSession& opened) const
     {
@@ -150,6 +153,7 @@ AdmRc admRouteCommand(admCmdDesc& cmd, std::string_view items)
     outTextf(cmd.out, ADM_STOS_STARTED_PROCESSING, strUpper(items), static_cast<int>(servers.size()), command.shown);
     const auto issue = [&](const std::string& name) {
         ServerSession server;
+        if (issuer.atServer) return IssueCmd(*issuer.atServer, command);
         if (issuer.open(name, cmd.out, server)) return int{RC_ERROR};
         return IssueCmd(*server, command);
     };

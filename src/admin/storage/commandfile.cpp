@@ -108,7 +108,7 @@ AdmRc AdmCommandFile::open(const admCmdDesc& cmd, const std::string& wanted, boo
         return RC_INUSE;
     }
     if (psCheckList(path, psIsText) ||
-        file.open(path, fileWrite | fileCreate | fileAppend | fileShared | (appends ? 0U : unsigned{fileTruncate}))) {
+        file.open(path, fileWrite | fileCreate | fileAppend | (appends ? 0U : unsigned{fileTruncate}))) {
         outTextLogf(cmd.out, DRM_CMD_FILE_OPEN_ERROR, cmd.name, path);
         return RC_IOERROR;
     }

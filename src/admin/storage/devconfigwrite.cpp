@@ -110,7 +110,6 @@ static AdmRc backUpDevConfig(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILENAMES", 1, aFileList(files)}})) return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (files.empty()) return backUpAll(cmd);
-    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     AdmRc rc = RC_OK;
     for (const std::string& file : files)
         if (ssWriteDevConfigFile(file))

@@ -56,7 +56,7 @@ bool VolumeSearch::writeCommands(const std::vector<std::string>& volumes) const
         outWriteText(nullptr, lines);
         return true;
     }
-    if (psWriteList(psInInstance(*wanted.file), lines, psIsText, fileShared)) {
+    if (psWriteList(psInInstance(*wanted.file), lines, psIsText)) {
         outMsgf(DRM_CMD_FILE_OPEN_ERROR, cmd.name, *wanted.file);
         return false;
     }

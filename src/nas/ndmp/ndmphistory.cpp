@@ -81,24 +81,27 @@ static std::string_view trimmed(std::string_view path) // "./a/b/" is "a/b"
     return path == "." ? std::string_view() : path;
 }
 
-// With all folders above it. False: the backup is to end.
-bool NdmpHistoryReader::findFolder(std::string_view path, std::uint64_t& node)
+// False: the backup is to end. A file server can name any number of folders with a few messages.
+bool NdmpHistoryReader::takeFolder(std::uint64_t parent, std::string_view name, Folder*& folder)
 {
-    const auto known = folders.find(path);
-    if (known != folders.end()) {
-        node = known->second.node;
-        return true;
+    constexpr std::size_t most = 2'000'000;
+    const auto [place, isNew] = folders.try_emplace({parent, std::string(name)});
+    folder = &place->second;
+    if (!isNew) return true;
+    folder->node = ++lastNode;
+    return folders.size() <= most && wanted->entry(folder->node, parent ? parent : folder->node, name);
+}
+
+// With all folders above it.
+bool NdmpHistoryReader::findFolder(std::string_view path, Folder*& folder)
+{
+    if (!takeFolder(0, ".", folder)) return false;
+    while (!path.empty()) {
+        const std::string_view name = path.substr(0, path.find('/'));
+        path.remove_prefix(std::min(name.size() + 1, path.size()));
+        if (!name.empty() && !takeFolder(folder->node, name, folder)) return false;
     }
-    std::string_view name = ".";
-    std::uint64_t parent = 0;
-    if (!path.empty()) {
-        const std::size_t slash = path.rfind('/');
-        name = path.substr(slash + 1);
-        if (!findFolder(slash == path.npos ? std::string_view() : path.substr(0, slash), parent)) return false;
-    }
-    node = ++lastNode;
-    folders.emplace(path, Folder{node});
-    return wanted->entry(node, parent ? parent : node, name);
+    return true;
 }
 
 bool NdmpHistoryReader::takePath(XdrReader& body)
@@ -106,22 +109,22 @@ bool NdmpHistoryReader::takePath(XdrReader& body)
     const std::string_view path = trimmed(takeName(body));
     NdmpHistory::Node node = takeDescription(body);
     if (!body.isComplete() || path.size() > longestPath) return true;
+    Folder* folder = nullptr;
     if (node.isFolder || path.empty()) {
-        node.isFolder = true;
-        if (!findFolder(path, node.node)) return false;
-        folders.find(path)->second.isDescribed = true;
+        if (!findFolder(path, folder)) return false;
+        folder->isDescribed = node.isFolder = true;
+        node.node = folder->node;
         return wanted->node(node);
     }
     const std::size_t slash = path.rfind('/');
-    std::uint64_t folder = 0;
     if (!findFolder(slash == path.npos ? std::string_view() : path.substr(0, slash), folder)) return false;
     node.node = ++lastNode;
-    return wanted->entry(node.node, folder, path.substr(slash + 1)) && wanted->node(node);
+    return wanted->entry(node.node, folder->node, path.substr(slash + 1)) && wanted->node(node);
 }
 
 bool NdmpHistoryReader::finish()
 {
-    for (const auto& [path, folder] : folders)
+    for (const auto& [place, folder] : folders)
         if (!folder.isDescribed && !wanted->node({.node = folder.node, .isFolder = true})) return false;
     folders.clear();
     return true;

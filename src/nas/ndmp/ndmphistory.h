@@ -18,13 +18,15 @@ private:
     bool takeEntry(XdrReader& body);
     bool takeNode(XdrReader& body);
     bool takePath(XdrReader& body);
-    bool findFolder(std::string_view path, std::uint64_t& node);
-
-    NdmpHistory* wanted = nullptr;
     struct Folder {
         std::uint64_t node = 0;
         bool isDescribed = false;
     };
-    std::map<std::string, Folder, std::less<>> folders; // by their paths, of who tells these
+    bool findFolder(std::string_view path, Folder*& folder);
+    bool takeFolder(std::uint64_t parent, std::string_view name, Folder*& folder);
+
+    NdmpHistory* wanted = nullptr;
+    std::map<std::pair<std::uint64_t, std::string>, Folder>
+        folders; // of paths, by the folder above them and their name
     std::uint64_t lastNode = 0;
 };

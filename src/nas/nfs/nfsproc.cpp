@@ -94,16 +94,16 @@ static std::uint32_t nfsAccessCheck(const RpcCall& rpc, const KvsObject& object,
     (void)reader.number(); // a stamp
     (void)reader.text();   // what the machine calls itself
     const std::uint32_t uid = reader.number(), gid = reader.number();
+    const bool isRoot = uid == 0; // of that machine, not of this one: he gets what everybody gets
     bool isInGroup = gid == object.gid;
     for (std::uint32_t more = reader.number(); more > 0 && reader.isComplete(); more--)
         isInGroup |= reader.number() == object.gid;
     if (!reader.isComplete()) return 0;
-    if (uid == 0) return requested;
 
     std::uint32_t rights = object.mode;
-    if (object.uid != nobody && uid == object.uid)
+    if (!isRoot && object.uid != nobody && uid == object.uid)
         rights >>= 6;
-    else if (object.uid != nobody && isInGroup)
+    else if (!isRoot && object.uid != nobody && isInGroup)
         rights >>= 3;
     std::uint32_t granted = 0;
     if (rights & mayRead) granted |= accessRead;

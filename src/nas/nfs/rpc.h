@@ -26,8 +26,10 @@ struct RpcProgram {
     RpcResult (*serve)(RpcCall& call);
 };
 
-// The whole reply; empty: the call makes no sense, and gets none.
-std::vector<std::byte> rpcAnswer(const RpcProgram& program, const std::string& client, std::span<const std::byte> call);
+// The whole reply; empty: the call makes no sense, and gets none. What a call says of its user is the word of the
+// client's machine only when it comes from a port that no user can have.
+std::vector<std::byte> rpcAnswer(const RpcProgram& program, const std::string& client, std::span<const std::byte> call,
+                                 int port = 0);
 
 // What a connection carries: a record in several pieces, each behind its length. False: the connection has ended, or
 // the record is longer than that.

@@ -14,6 +14,7 @@
 #include "platform/datagram.h"
 #include "platform/file.h"
 #include "platform/mutex.h"
+#include "platform/point.h"
 #include "platform/socket.h"
 
 // ---- Calls ---------------------------------------------------------------------------------------------------------
@@ -76,8 +77,10 @@ static std::vector<std::byte> dispatch(const RpcProgram& program, RpcCall& call)
     }
 }
 
-std::vector<std::byte> rpcAnswer(const RpcProgram& program, const std::string& client, std::span<const std::byte> bytes)
+std::vector<std::byte> rpcAnswer(const RpcProgram& program, const std::string& client, std::span<const std::byte> bytes,
+                                 int port)
 {
+    constexpr int firstOfUsers = 1024;
     XdrReader reader(bytes);
     RpcCall call{.client = client};
     call.id = reader.number();
@@ -95,6 +98,7 @@ std::vector<std::byte> rpcAnswer(const RpcProgram& program, const std::string& c
     (void)reader.number(); // a verifier, which none of these credentials has
     (void)reader.text();
     if (!reader.isComplete()) return {};
+    if (port >= firstOfUsers && !POINT("rpc.userPort")) return deniedReply(call.id, {authError, authTooWeak});
     call.arguments = reader;
     return dispatch(program, call);
 }
@@ -225,7 +229,8 @@ void RpcService::serveDatagrams()
     std::vector<std::byte> buffer(longestCall);
     DatagramSocket::Sender sender;
     while (const std::size_t size = datagrams.receive(buffer, sender))
-        if (const auto reply = rpcAnswer(program, sender.address(), std::span(buffer).first(size)); !reply.empty())
+        if (const auto reply = rpcAnswer(program, sender.address(), std::span(buffer).first(size), sender.port());
+            !reply.empty())
             datagrams.send(reply, sender);
 }
 
@@ -279,10 +284,13 @@ void RpcService::takeConnection(Socket socket)
 
 void RpcService::serveConnection(Connection& connection)
 {
-    const std::string client = socketPeer(connection.socket).address;
+    constexpr std::string_view mapped = "::ffff:"; // an address of IPv4 as IPv6 tells it
+    const SocketPeer peer = socketPeer(connection.socket);
+    const std::string client = peer.address.substr(peer.address.starts_with(mapped) ? mapped.size() : 0);
+    const int port = std::atoi(peer.port.c_str());
     for (std::vector<std::byte> call; rpcReceiveRecord(connection.socket, longestCall, call);) {
         connection.idleSinceNs = UINT64_MAX;
-        const std::vector<std::byte> reply = rpcAnswer(program, client, call);
+        const std::vector<std::byte> reply = rpcAnswer(program, client, call, port);
         if (reply.empty() || !rpcSendRecord(connection.socket, reply)) return;
         connection.idleSinceNs = clockMonotonicNs();
     }

@@ -26,13 +26,9 @@ std::unique_ptr<Acceptor> Acceptor::start(Socket listening, AcceptorKind kind)
 
 int Acceptor::acceptConnections()
 {
-    static constexpr std::uint32_t restMilliseconds = 1000, momentMilliseconds = 10;
+    static constexpr std::uint32_t restMilliseconds = 1000;
     bool isShort = false; // told once, not each second
     while (!isClosing) {
-        if (!smHasRoomForStranger()) {
-            socket.pause(momentMilliseconds);
-            continue;
-        }
         Socket connected;
         const int error = socket.accept(connected);
         if (isClosing) break;
@@ -45,6 +41,8 @@ int Acceptor::acceptConnections()
 
 bool Acceptor::serve(Socket connected) const
 try {
+    smMeetStranger(socketPeer(connected).address);
+    if (!smHasRoomForStranger()) return true; // which closes the connection
     return kind.serve(std::move(connected));
 } catch (const std::bad_alloc&) {
     outMsgf(kind.noMemory);

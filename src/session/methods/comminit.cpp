@@ -34,7 +34,7 @@ int psCommInit()
     tcpInit();
     sslTcpInit();
     if (options.webInterface && !isStorageAgent()) {
-        if (isWanted("HTTP")) httpInit();
+        if (isNamed("HTTP")) httpInit(); // passwords would cross the network in clear text: somebody must want that
         if (isWanted("HTTPS")) httpsInit();
     }
     if (isWanted("NAMEDPIPE")) npInit();

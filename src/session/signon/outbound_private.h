@@ -25,3 +25,6 @@ enum class KeyVerdict : std::uint8_t { verified = 1, noKeyThere = 3, differs = 4
 inline constexpr int servVerificationFailed = 100;                                  // within the sign-on alone
 int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict);
 int smAgreeOnKey(SmServSess& server, KeyVerdict verdict);
+
+// Up to the point where somebody has to prove who he is, for whoever does that himself.
+[[nodiscard]] int smBeginSignOn(SmServSess& server, bool& mustProve);

@@ -3,12 +3,14 @@
 #include "session/signon/smauth.h"
 
 #include "command/admadmin.h"
+#include "command/admaes.h"
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/crypt.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
+#include "session/signon/smguess.h"
 #include "session/signon/smsignon.h"
 #include "session/smstranger.h"
 #include "session/verbs/smcipher.h"
@@ -17,6 +19,21 @@
 static bool usesAes(const SESSDESC& sess, ClientType type)
 {
     return IsAesAvailable() && sess.funcMap.has(type == ClientType::server ? canServerAes : canAes);
+}
+
+// The answer to somebody who may use DES lets him find the password at home. So a name that knows AES is not asked for
+// less, which nobody can prove then: it counts as a wrong password.
+static std::string_view provable(const SESSDESC& sess, AdmParty party, std::string_view name, std::string_view password,
+                                 bool aes)
+{
+    if (aes || !IsAesAvailable() || password.empty() || !admHasUsedAes(party, name)) return password;
+    smTellRefusal(sess, SESS_REFU_DLCLIENT);
+    return {};
+}
+
+static AdmParty partyOf(ClientType type)
+{
+    return type == ClientType::admin ? AdmParty::admin : type == ClientType::server ? AdmParty::server : AdmParty::node;
 }
 
 static int noKeys(SESSDESC& sess)
@@ -42,11 +59,12 @@ static bool encryptBoth(const SecretKey& key, const SecretKey& first, const Secr
     return done;
 }
 
+// Exactly the two keys: random bytes that pass for more would get an answer by which passwords can be tested.
 static bool decryptBoth(const SecretKey& key, std::span<const std::byte> data, SecretKey& first, SecretKey& second)
 {
     std::vector<std::byte> clear;
     const std::size_t size = key.size();
-    const bool done = smDecrypt(key, data, clear) && clear.size() >= 2 * size;
+    const bool done = smDecrypt(key, data, clear) && clear.size() == 2 * size;
     if (done) {
         first = SecretKey(std::span<const std::byte>(clear).first(size));
         second = SecretKey(std::span<const std::byte>(clear).subspan(size, size));
@@ -96,8 +114,8 @@ bool Proof::begin(std::string_view password, bool aes, AuthText text)
 bool Proof::isGood(std::span<const std::byte> message, const SecretKey& ourChallenge) const
 {
     std::vector<std::byte> clear;
-    if (!smDecrypt(sessionKey, message, clear) || clear.size() < ourChallenge.size()) return false;
-    return equalSecrets(std::span<const std::byte>(clear).first(ourChallenge.size()), ourChallenge.bytes());
+    if (!smDecrypt(sessionKey, message, clear) || clear.size() != ourChallenge.size()) return false;
+    return equalSecrets(clear, ourChallenge.bytes());
 }
 
 static bool mayLeave(std::uint32_t code) { return code == VB_SignOff || code == VB_SignOffEnhanced; }
@@ -111,6 +129,7 @@ static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
     return {};
 }
 
+// Who breaks off here has got his answer, and counts as one who did not know the password.
 static Verb receiveLast(SESSDESC& sess, VerbCode expected)
 {
     const Verb verb = SmRecvVerb(sess);
@@ -126,15 +145,17 @@ static bool sendAuth(SESSDESC& sess, std::span<const std::byte> data)
     return SmSendVerb(sess, verb) == 0;
 }
 
-int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password, AuthText text)
+static int authenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password,
+                        AuthText text)
 {
-    if (!sess.authRequired) return authOk;
     const bool aes = usesAes(sess, type);
     TRACE(CRYPTO, "session %u: %.*s authenticates with %s", sess.sessNum, static_cast<int>(name.size()), name.data(),
           aes ? "AES" : "DES");
     Proof proof;
     SecretKey challenge;
-    if (!proof.begin(password, aes, text) || !smRandomKey(aes, challenge)) return noKeys(sess);
+    const AdmParty party = partyOf(type);
+    if (!proof.begin(provable(sess, party, name, password, aes), aes, text) || !smRandomKey(aes, challenge))
+        return noKeys(sess);
 
     const Verb first = receiveFirst(sess, VB_SignOnAuth);
     if (!first) return authFailed;
@@ -143,10 +164,24 @@ int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::
     if (!proof.answer(challenge, answer)) return noKeys(sess);
     if (!sendAuth(sess, answer)) return authFailed;
     const Verb last = receiveLast(sess, VB_SignOnAuth);
-    if (!last) return authFailed;
-    if (!proof.isGood(last[vb::SignOnAuth::authData], challenge)) return authWrong;
+    if (!last || !proof.isGood(last[vb::SignOnAuth::authData], challenge)) return authWrong;
     sess.key = proof.sessionKey;
+    if (aes) admNoteAes(party, name);
     return authOk;
+}
+
+template <typename Exchange> static int inTurn(SESSDESC& sess, std::string_view name, Exchange exchange)
+{
+    if (!sess.authRequired) return authOk;
+    if (!smAwaitTurn(sess, name)) return authFailed;
+    const int rc = exchange();
+    if (rc != authFailed) smNoteTry(sess, name, rc == authOk);
+    return rc;
+}
+
+int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password, AuthText text)
+{
+    return inTurn(sess, name, [&] { return authenticate(sess, name, type, password, text); });
 }
 
 // ---- Node and administrator ----------------------------------------------------------------------------------------
@@ -154,6 +189,7 @@ int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::
 namespace
 {
 struct Party {
+    const AdmParty kind;
     const Claim& claim;
     const VerbBlock field;
     const bool takesPart;
@@ -195,17 +231,21 @@ static void keepPassword(SESSDESC& sess, std::string_view password, bool isUserI
     sess.passwordIsUserIds = isUserIds;
 }
 
-int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results, bool isSecondary)
+static int authenticateBoth(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results,
+                            bool isSecondary)
 {
-    if (!sess.authRequired) return authOk;
     const bool hasUser = !user.name.empty(), aes = usesAes(sess, sess.clientType);
     results = {authWrong, authWrong};
-    Party parties[] = {{user, vb::SignOnAuthEx::userAuth, hasUser, results.user},
-                       {node, vb::SignOnAuthEx::nodeAuth, !hasUser || user.name == node.name, results.node}};
+    Party parties[] = {
+        {AdmParty::admin, user, vb::SignOnAuthEx::userAuth, hasUser, results.user},
+        {AdmParty::node, node, vb::SignOnAuthEx::nodeAuth, !hasUser || user.name == node.name, results.node}};
     SecretKey challenge;
     if (!smRandomKey(aes, challenge)) return noKeys(sess);
-    for (Party& party : parties)
-        if (party.takesPart && !party.proof.begin(party.claim.password, aes)) return noKeys(sess);
+    for (Party& party : parties) {
+        if (!party.takesPart) continue;
+        const Claim& claim = party.claim;
+        if (!party.proof.begin(provable(sess, party.kind, claim.name, claim.password, aes), aes)) return noKeys(sess);
+    }
 
     const Verb first = receiveFirst(sess, VB_SignOnAuthEx);
     if (!first) return authFailed;
@@ -214,17 +254,24 @@ int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, Sig
     if (opened == 0) return authWrong;
     if (!answerAll(sess, parties, challenge)) return authFailed;
     const Verb last = receiveLast(sess, VB_SignOnAuthEx);
-    if (!last) return authFailed;
+    if (!last) return authWrong;
     for (Party& party : parties)
         if (party.takesPart && party.proof.isGood(last[party.field], challenge)) party.result = authOk;
 
     for (const Party& party : parties) {
         if (party.result != authOk) continue;
+        if (aes) admNoteAes(party.kind, party.claim.name);
         (isSecondary ? sess.secondaryKey : sess.key) = party.proof.sessionKey;
         if (!isSecondary) keepPassword(sess, party.claim.password, &party == parties);
-        break;
+        return authOk;
     }
-    return authOk;
+    return authWrong;
+}
+
+int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results, bool isSecondary)
+{
+    return inTurn(sess, user.name.empty() ? node.name : user.name,
+                  [&] { return authenticateBoth(sess, node, user, results, isSecondary); });
 }
 
 // ---- The sign-on of a node -----------------------------------------------------------------------------------------

@@ -2,10 +2,12 @@
 #include <algorithm>
 #include <array>
 
+#include "kernel/options.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "session/signon/smkind_private.h"
 #include "session/signon/smpw.h"
+#include "session/sm_private.h"
 #include "session/smstranger.h"
 #include "session/verbs/verbs.h"
 
@@ -83,6 +85,26 @@ void smRunSession(SESSDESC& sess, SignOn& signOn)
     if (sess.kind != SessionKind::openRegistration) smNoteSignedOn(sess); // new nodes prove nothing
     if (const SessionRoutine routine = routines[placeOf(sess.kind)]) return routine(sess, signOn);
     outMsgf(SESS_NOT_SERVED_YET, static_cast<int>(sess.sessNum), sess.id, sess.platform, static_cast<int>(sess.kind));
+}
+
+static bool tellPlace(const SESSDESC& sess, bool isThere)
+{
+    if (!isThere)
+        smTell(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform,
+               static_cast<int>(options.maxSessions));
+    return isThere;
+}
+
+bool smFindPlace(const SESSDESC& sess)
+{
+    return tellPlace(sess, sess.clientType != ClientType::node || smHasRoomForClient());
+}
+
+bool smTakePlace(SESSDESC& sess)
+{
+    const bool isTaken = tellPlace(sess, sess.clientType != ClientType::node || smCountClientSession(sess));
+    if (!isTaken) SmAbortSession(sess, TermReason::severed);
+    return isTaken;
 }
 
 // ---- Conversations without a sign-on -------------------------------------------------------------------------------

@@ -37,6 +37,11 @@ private:
 void smRunSession(SESSDESC& sess, SignOn& signOn);
 void smNoteSignedOn(SESSDESC& sess); // where there is no such routine: the peer has proved who it is
 
+// There are MAXSESSIONS places for clients. Who signs on while there is none is refused, but only who has proved who he
+// is takes one. False: it has been told.
+[[nodiscard]] bool smFindPlace(const SESSDESC& sess);
+[[nodiscard]] bool smTakePlace(SESSDESC& sess); // others were faster: the session is over, and its client comes again
+
 // Without a verb it is a web browser's. False: nobody has registered for it.
 bool smRunConversation(SESSDESC& sess, const Verb& first);
 void smRefuseBrowser(SESSDESC& sess, const Verb& none);

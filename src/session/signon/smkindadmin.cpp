@@ -1,10 +1,13 @@
 // Administrators, and programs that work with an administrator's rights.
 #include "command/admadmin.h"
+#include "command/queryright.h"
+#include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
+#include "session/signon/adminrelay.h"
 #include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"
 #include "session/signon/smpw.h"
@@ -31,12 +34,24 @@ static bool mayPassExpired(SESSDESC& sess, const AdminOpen& admin)
     return false;
 }
 
+// Whoever sees what the server says, and the commands of all others, looks as much as with QUERY.
+static bool mayListen(SESSDESC& sess)
+{
+    const bool listens = sess.kind == SessionKind::remoteConsole || sess.kind == SessionKind::mountConsole;
+    if (!listens || admMayQuery(sess.id) == admOk) return true;
+    smTellRefusal(sess, SESS_NOT_AUTHORIZED);
+    (void)smSendAuthResult(sess, AuthVerdict::refused);
+    return false;
+}
+
 static void authenticate(SESSDESC& sess, SignOn& signOn, const AdminOpen& admin)
 {
     if (smSendSignOnResp(sess, signOnAccepted) != 0) return;
-    const int rc = SmAuthenticate(sess, sess.id, ClientType::admin, signOn.password);
+    const bool isServersBusiness = isStorageAgent() && signOn.password.empty();
+    const int rc =
+        isServersBusiness ? smProveAtServer(sess) : SmAuthenticate(sess, sess.id, ClientType::admin, signOn.password);
     if (rc == authWrong) return refusePassword(sess);
-    if (rc != authOk || !mayPassExpired(sess, admin)) return;
+    if (rc != authOk || !mayPassExpired(sess, admin) || !mayListen(sess)) return;
     if (const AdmAnswer answer = admUpdateAdminSignOn(sess.id, true)) {
         smTellRefusal(sess, smRefusalFor(answer).message);
         (void)smSendAuthResult(sess, AuthVerdict::refused);

@@ -118,6 +118,7 @@ void smUseNode(SESSDESC& sess, SignOn& signOn)
 
 static bool noteSignOn(SESSDESC& sess, const SignOnNote& note)
 {
+    if (!smTakePlace(sess)) return false;
     AdmAnswer answer = admUpdateNodeSignOn(sess.id, note, true);
     if (!answer && sess.clientType == ClientType::node) answer = smUpdateNodeConversion(sess, namesOf(sess));
     if (answer) smTellRefusal(sess, smRefusalFor(answer).message);
@@ -248,6 +249,8 @@ SignOnCode ClientSignOn::lookUpUser()
     if (!answer && !suffices) answer = admNotAuthorized;
     if (!answer) answer = admOpenAdmin(sess.userId, user);
     isUserOpen = answer == admOk;
+    // A storage agent does not know the passwords of administrators with system authority.
+    if (!answer && isStorageAgent() && user.password.empty()) answer = admNotAuthorized;
     if (!answer && !user.passwordExpired) return signOnAccepted;
     const Refusal refusal = answer ? smRefusalFor(answer) : Refusal{SESS_REFU_EXPPASSW_ADMIN, signOnExpired};
     if (!isOwnUser()) smTell(refusal.message, static_cast<int>(sess.sessNum), sess.userId, sess.platform);

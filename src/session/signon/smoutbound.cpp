@@ -448,17 +448,23 @@ static int connect(SmServSess& server, const OpenModeRow& mode)
     return servUnreachable;
 }
 
+static int beginSignOn(SmServSess& server, bool& mustProve)
+{
+    const OpenModeRow& mode = smOpenMode(server.request.mode);
+    server.isLost = server.validated = false;
+    int rc = connect(server, mode);
+    if (!rc) rc = identify(server);
+    if (!rc) rc = checkPartner(server, mode);
+    return rc ? rc : signOn(server, mode, mustProve);
+}
+
 static int signOnOnce(SmServSess& server)
 {
     const OpenModeRow& mode = smOpenMode(server.request.mode);
     const bool comparesKeys = mode.comparesKeys;
     KeyVerdict verdict = KeyVerdict::verified;
     bool mustProve = false;
-    server.isLost = server.validated = false;
-    int rc = connect(server, mode);
-    if (!rc) rc = identify(server);
-    if (!rc) rc = checkPartner(server, mode);
-    if (!rc) rc = signOn(server, mode, mustProve);
+    int rc = beginSignOn(server, mustProve);
     if (!rc && comparesKeys) rc = smVerifyServerKey(server, verdict);
     if (!rc && mode.kind != SessionKind::upgrade) rc = authenticate(server, mode, mustProve);
     if (!rc && comparesKeys) rc = smAgreeOnKey(server, verdict);
@@ -523,6 +529,12 @@ void smProtect(SESSDESC& sess, const std::string& server)
 {
     const auto known = serverDirectory.find(server);
     if (known && known->validateProtocol == static_cast<std::uint16_t>(CrcMode::all)) sess.crcMode = CrcMode::all;
+}
+
+int smBeginSignOn(SmServSess& server, bool& mustProve)
+{
+    const int rc = lookUp(server);
+    return rc ? rc : beginSignOn(server, mustProve);
 }
 
 static void announce(const SmServSess& server)

@@ -1,11 +1,13 @@
 // A server or storage agent that is not defined on another server yet sends the command that defines it, over a session
 // that only this server's password opens. Nothing but DEFINE SERVER is ever run here.
-#include "command/command.h"
+#include "command/admsettings.h"
+#include "command/operands.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "session/signon/outbound.h"
+#include "session/signon/smsignon.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 
@@ -34,22 +36,39 @@ int smSendRegServ(SmServSess& server, std::string_view command)
 
 // ---- The other side runs it ----------------------------------------------------------------------------------------
 
-// A storage agent sends "X:its name:DEFINE SERVER ...". One that is defined already gets new addresses.
-static bool takeAgentName(std::string& command, std::string& agent)
+// A storage agent sends "X:its name:DEFINE SERVER ...".
+static bool takeAgentName(std::string& command)
 {
     if (!command.starts_with("X:")) return false;
     const std::size_t end = command.find(':', 2);
     if (end == std::string::npos) return false;
-    agent = strUpper(command.substr(2, end - 2));
     command.erase(0, end + 1);
     return true;
 }
 
-static bool isDefinition(const admCmdDesc& cmd)
+static bool isDefinition(const std::vector<admToken>& words)
 {
-    std::vector<admToken> words;
-    return admTokenizeCommand(cmd.text, words) == TokenRc::ok && words.size() >= 2 && !words[0].isKeyword &&
-           strAbbrevMatch(strUpper(words[0].text), "DEFINE", 3) && strAbbrevMatch(strUpper(words[1].text), "SERVER", 3);
+    return words.size() > 2 && !words[0].isKeyword && strAbbrevMatch(strUpper(words[0].text), "DEFINE", 3) &&
+           strAbbrevMatch(strUpper(words[1].text), "SERVER", 3);
+}
+
+// Whoever gets here knows this server's password, as all its partners do. So the definition of one of them changes only
+// by the password that stands in it.
+static bool provesItself(const std::vector<admToken>& words)
+{
+    const std::string name = strUpper(words[2].text);
+    ServerDefinition known;
+    if (admLookupServer(name, known) != admOk) return false;
+    admReleaseServer(name);
+    smForget(known.nodePassword);
+    bool isProven = false;
+    for (const admToken& word : words) {
+        if (!word.isKeyword || !admFits(word.text, "SERVERPASSWORD", 7)) continue;
+        const AdmSecret given{strUpper(word.value)}; // the last one counts
+        isProven = !given.text.empty() && given.text == known.password;
+    }
+    smForget(known.password);
+    return isProven;
 }
 
 static int runRegistration(SESSDESC& sess, std::span<const std::byte> text)
@@ -58,12 +77,11 @@ static int runRegistration(SESSDESC& sess, std::span<const std::byte> text)
     cmd.administrator = sess.id;
     cmd.isRegistration = true;
     cmd.text.assign(reinterpret_cast<const char*>(text.data()), text.size());
-    std::string agent;
-    const bool isAgent = takeAgentName(cmd.text, agent);
-    if (!isDefinition(cmd)) return RC_NOAUTH;
-    ServerDefinition known;
-    if (isAgent && admLookupServer(agent, known) == admOk) {
-        admReleaseServer(agent);
+    const bool isAgent = takeAgentName(cmd.text);
+    std::vector<admToken> words;
+    if (admTokenizeCommand(cmd.text, words) != TokenRc::ok || !isDefinition(words)) return RC_NOAUTH;
+    if (isAgent && provesItself(words)) {
+        cmd.text.erase(0, cmd.text.find_first_not_of(' '));
         cmd.text.replace(0, cmd.text.find(' '), "UPDATE");
     }
     const int rc = admCommand(cmd);

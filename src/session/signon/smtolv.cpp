@@ -66,7 +66,7 @@ static std::uint8_t refuse(const SESSDESC& sess, AdmAnswer answer)
 
 // ---- Whether it may come in ----------------------------------------------------------------------------------------
 
-static std::uint8_t admit(SESSDESC& sess, const Verb& verb)
+static std::uint8_t admit(const SESSDESC& sess, const Verb& verb)
 {
     using namespace vb::SignOn1;
     constexpr std::uint8_t administrator = 1;
@@ -77,11 +77,7 @@ static std::uint8_t admit(SESSDESC& sess, const Verb& verb)
     if (const AdmAnswer answer = GetNodeConv(sess.id, names); answer && answer != admNoNode)
         return refuse(sess, answer);
     if (names > tolvNames) return refuse(sess, SESS_REFU_DLCLIENTW, tolvWrongLevel);
-    if (!smCountClientSession(sess)) {
-        smTell(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform,
-               static_cast<int>(options.maxSessions));
-        return tolvNoRoom;
-    }
+    if (!smFindPlace(sess)) return tolvNoRoom;
     if (!(admGetSessionsEnabled() & clientSessions)) return refuse(sess, SESS_REFU_DISABLED, tolvDisabled);
     return signOnAccepted;
 }
@@ -100,8 +96,9 @@ static std::uint8_t admitToNode(const SESSDESC& sess, const NodeOpen& node)
 // ---- The sign-on ---------------------------------------------------------------------------------------------------
 
 // From now on the node belongs to such clients, until a newer one uses it.
-static bool note(const SESSDESC& sess, const SignOn& signOn)
+static bool note(SESSDESC& sess, const SignOn& signOn)
 {
+    if (!smTakePlace(sess)) return false;
     AdmAnswer answer = admUpdateNodeSignOn(sess.id, signOn.note, true);
     if (!answer) answer = smUpdateNodeConversion(sess, tolvNames);
     if (answer) smTellRefusal(sess, smRefusalFor(answer).message);

@@ -45,6 +45,7 @@ int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& adm
     std::memcpy(at + namesAt, volume.name.data(), volume.name.size());
     std::memcpy(at + namesAt + volume.name.size(), administrator.data(), administrator.size());
     putLe32(at + checksumAt, checksum(at));
+    (void)disk.file.makePrivate(); // somebody else's file stays as it is
     const int error = blkDiskWrite(disk, 0, at);
     return error ? error : blkDiskSync(disk);
 }

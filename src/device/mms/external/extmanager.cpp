@@ -7,6 +7,7 @@
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
+#include "kernel/admavail.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -57,20 +58,23 @@ MmsRc ExtManager::answerOf(const char* request, int code) const
 // ---- Talking -------------------------------------------------------------------------------------------------------
 
 // Its own work takes some minutes; what people do, as long as the request allows them. Only then somebody may lose
-// interest: all other requests end what was begun.
+// interest: all other requests end what was begun. While the server halts, it waits some seconds for each.
 int ExtManager::exchange(const std::string& request, std::string& told, std::uint32_t minutes)
 {
     static constexpr std::uint32_t lookAgainMs = 500, ownMinutes = 15;
-    static constexpr std::uint64_t minuteNs = 60'000'000'000;
+    static constexpr std::uint64_t minuteNs = 60'000'000'000, haltNs = 5'000'000'000;
     static constexpr std::size_t longest = 1023;
     static constexpr std::string_view separator = ", RESULT=";
     TRACE(MMSLIB, "To the manager of library %s: %s", library.c_str(), request.c_str());
     if (program.write(request + "\n")) return isNotSaid;
-    const std::uint64_t end = clockMonotonicNs() + (minutes + ownMinutes) * minuteNs;
+    std::uint64_t end = clockMonotonicNs() + (minutes + ownMinutes) * minuteNs;
     std::string answer;
     int error = 0;
-    while ((error = program.readLine(answer, longest, lookAgainMs)) == ETIMEDOUT)
-        if (clockMonotonicNs() > end || (minutes && tmIsUnwanted())) break;
+    while ((error = program.readLine(answer, longest, lookAgainMs)) == ETIMEDOUT) {
+        const std::uint64_t now = clockMonotonicNs();
+        if (admIsHalting()) end = std::min(end, now + haltNs);
+        if (now > end || (minutes && tmIsUnwanted())) break;
+    }
     if (error) return isNotAnswered;
     TRACE(MMSLIB, "The manager of library %s: %s", library.c_str(), answer.c_str());
     const std::string_view line = strTrim(answer);

@@ -1,0 +1,12 @@
+// Administrators with system authority at a storage agent. It is not told their passwords: what such a one proves goes
+// on to its server, in a session that is his there, too. That stays for the commands that he gives at the agent and
+// that run on the server.
+#pragma once
+
+#include <memory>
+
+#include "session/signon/outbound.h"
+
+// AuthRc. Whoever is refused has been told.
+[[nodiscard]] int smProveAtServer(SESSDESC& client);
+std::shared_ptr<SmServSess> smSessionAtServer(std::uint32_t client); // of an administrator's session here; null: none
