@@ -50,7 +50,6 @@ enum DbRecordType : std::uint8_t { // fixed: stored
 enum DbRecordFlags : std::uint8_t { // fixed: stored
     recRedo = 0x80,
     recUndo = 0x40,
-    recTracked = 0x20,
     recLongHeader = 0x02,
     recMoved = 0x01
 };

@@ -111,8 +111,7 @@ void dbLogChange(dbTxnDesc& txn, bufPage& page, const DbChange& change, LogPiece
     dbMarkChanged(txn, page);
     std::byte header[dbRecordHeader] = {};
     header[0] = std::byte{change.undone ? recCompensation : recUpdate};
-    header[1] = std::byte(recRedo | (change.canUndo && !change.undone ? recUndo : 0) |
-                          (tmGetTrackLsn(txn.tid) ? recTracked : 0));
+    header[1] = std::byte(recRedo | (change.canUndo && !change.undone ? recUndo : 0));
     putLe16(header + 16, change.action);
     putLe32(header + 20, page.address());
     putLe64(header + 32, change.undone ? change.undone->prevLsn : 0);

@@ -15,8 +15,6 @@
 #include "output/check.h"
 #include "output/outmsg.h"
 
-bool (*tbMayRestoreShredded)(std::string_view, std::span<const std::byte>, std::span<const std::byte>, int) = nullptr;
-
 static constexpr std::size_t rowFixed = 44, recordsFixed = 4;
 
 // Scans see by the LSN that a page has changed; one that is not logged just counts.
@@ -225,7 +223,7 @@ static bool undoUpdate(dbTxnDesc& txn, dbObjDesc& table, const DbLogRecord& inse
     std::vector<std::byte> converted;
     DbLogRecord deletion;
     if (dbReadLogRecord(txn, insertion.prevLsn, logged) != 0 || !deletion.parse(logged, converted)) return false;
-    if (deletion.type != recUpdate || deletion.action != actExtDelete || (deletion.flags & recTracked)) return false;
+    if (deletion.type != recUpdate || deletion.action != actExtDelete) return false;
     const TbLoggedRow before(deletion), after(insertion);
     if (!std::equal(before.key.begin(), before.key.end(), after.key.begin(), after.key.end())) return false;
     const auto asBefore = [&](TbBytes, std::vector<std::byte>& data) {
@@ -243,9 +241,6 @@ void tbUndoRow(dbTxnDesc& txn, const DbLogRecord& record)
 {
     if (record.lsn == txn.takenBackLsn) return;
     const TbLoggedRow row(record);
-    if ((record.flags & recTracked) && tbMayRestoreShredded &&
-        !tbMayRestoreShredded(row.name, row.key, row.data, row.columns))
-        return;
     const std::shared_ptr<dbObjDesc> table = tbTableOf(row);
     const bool wasInsert = record.action == actExtInsert;
     if (wasInsert && undoUpdate(txn, *table, record)) return;

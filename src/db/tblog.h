@@ -14,10 +14,6 @@ void tbLogPartition(dbTxnDesc* txn, bufPage& page, DbAction action, TbBytes key,
 void tbLogLevel(dbTxnDesc* txn, bufPage& page, std::uint8_t after, const DbLogRecord* undone = nullptr);
 void tbLogSibling(dbTxnDesc* txn, bufPage& page, DbAction action, PageAddr after, const DbLogRecord* undone = nullptr);
 
-// Whether the deletion of a row of data that was to be shredded may be taken back. Set by the shredding service.
-extern bool (*tbMayRestoreShredded)(std::string_view table, std::span<const std::byte> key,
-                                    std::span<const std::byte> data, int columns);
-
 struct TbLoggedRow { // what the record of a row tells
     explicit TbLoggedRow(const DbLogRecord& record);
     TbRecord stored() const { return {key.subspan(partition), data}; }

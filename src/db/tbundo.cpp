@@ -195,7 +195,7 @@ void TbUndoBatch::takeBack()
 
 bool TbUndo::add(dbTxnDesc& txn, const DbLogRecord& record)
 {
-    if ((record.action != actExtInsert && record.action != actExtDelete) || (record.flags & recTracked)) return false;
+    if (record.action != actExtInsert && record.action != actExtDelete) return false;
     if (collected.isFull()) begin();
     collected.add(txn, record);
     return true;

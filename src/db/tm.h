@@ -134,9 +134,6 @@ inline constexpr std::size_t tmTsnSize = 12;
 void tmEncodeTxnTsn(const tmTxnDesc* txn, std::span<std::byte, tmTsnSize> to);
 [[nodiscard]] TmRc tmDecodeTxnTsn(std::span<const std::byte> from, tmTxnDesc*& txn);
 
-// Marks the row changes of a transaction in the recovery log, for the shredding of deleted data.
-void tmSetTrackLsn(tmTxnDesc* txn);
-bool tmGetTrackLsn(const tmTxnDesc* txn);
 void tmSetTxnLastLsn(tmTxnDesc* txn, std::uint64_t lsn);
 void tmForceTxnLsn(const tmTxnDesc* txn);
 

@@ -61,7 +61,6 @@ public:
     std::atomic<bool> mustAbort{false};
     std::atomic<bool> isInTheWay{false}; // of others, so that its owner must end it
     std::atomic<bool> isKept{false};     // after its end
-    std::atomic<bool> tracksLsn{false};
     std::atomic<std::uint64_t> lastLsn{0};
 
     TxnState state GUARDED_BY(tmMutex) = TxnState::open;

@@ -352,8 +352,6 @@ bool tmIsOfThread(const tmTxnDesc& txn)
     return txn.threadId == pkGetThreadIndex() || (session && txn.owner.session == session);
 }
 
-void tmSetTrackLsn(tmTxnDesc* txn) { txn->tracksLsn = true; }
-bool tmGetTrackLsn(const tmTxnDesc* txn) { return txn->tracksLsn; }
 void tmSetTxnLastLsn(tmTxnDesc* txn, std::uint64_t lsn) { txn->lastLsn = lsn; }
 void tmForceTxnLsn(const tmTxnDesc* txn)
 {

@@ -106,9 +106,4 @@ TEST(ServerRegistration, IsForTheServerItself)
     const auto agent = serverDirectory.find("AGENT"), vault = serverDirectory.find("VAULT");
     ASSERT_TRUE(agent && vault);
     EXPECT_EQ(agent->lowAddress + vault->highAddress, "3vault");
-
-    const ServerDefinition same{
-        .name = "SERVER1", .highAddress = "127.0.0.1", .lowAddress = std::to_string(server.port), .password = "OWN"};
-    EXPECT_EQ(admDefineSelfOnServer(same), RC_OK);
-    EXPECT_EQ(admDefineSelfOnServer(same), RC_OK); // a new address perhaps
 }

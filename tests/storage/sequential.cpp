@@ -1,6 +1,6 @@
 // Objects on FILE volumes.
 #include "db/icvolhist.h"
-#include "device/pvr.h"
+#include "device/pvropen.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "kernel/process.h"
@@ -386,6 +386,21 @@ TEST_F(FilePool, HasRoomRightAfterAStoreThatWasUndone)
         pkDelayThread(static_cast<std::uint32_t>(id % 4));
         removeAlone(storeAlone(id, 1000));
     }
+}
+
+// Its user had to wait for something else meanwhile.
+TEST_F(FilePool, EndsAStoreWhoseVolumeIsGoneWhenItGoesOn)
+{
+    SsStored stored;
+    tmTxn txn(HERE);
+    ASSERT_EQ(store(txn, 1, 1000, stored, 1000), ssOk);
+    {
+        const PvrWait wait({MediaState::outputAccessWait});
+        for (const std::string& volume : volumes()) EXPECT_EQ(fileRemove(volume), 0);
+    }
+    EXPECT_NE(store(txn, 2, 1000, stored, 1000), ssOk);
+    EXPECT_NE(txn.end(), tmOk);
+    expectWhole(3, storeAlone(3, 1000));
 }
 
 TEST_F(FilePool, HasVolumesThatSomebodyDefines)

@@ -19,6 +19,3 @@ struct StorageServer {
 };
 [[nodiscard]] int admWriteStorageAgentDef(const StorageServer& definition); // 0, or what is wrong has been told
 int admSetStorageServerCmd(admCmdDesc& cmd);                                // the start mode; 0, or 1 after a message
-
-// This process makes itself known to a server, or gives it its new address there. The command's return code there.
-int admDefineSelfOnServer(const ServerDefinition& server);

@@ -157,17 +157,6 @@ static AdmRc crossDefine(const admCmdDesc& cmd, const ServerOperands& given, con
     return RC_NOTXN;
 }
 
-int admDefineSelfOnServer(const ServerDefinition& server)
-{
-    const ServerSettings own = admGetSettings();
-    if (own.highAddress.empty() || own.serverPassword.empty()) {
-        outMsgf(ADM_SERVER_NO_CROSS);
-        return RC_SYNTAX;
-    }
-    const AdmSecret command{"X:" + own.serverName + ":" + ownDefinition(own, "")};
-    return registerOn(server, command.text, nullptr);
-}
-
 static AdmRc insert(const admCmdDesc& cmd, tmTxnDesc* txn, ServerEntry& server)
 {
     if (const AdmAnswer answer = admGetNextServerId(server.info.id)) return admReply(cmd, answer);
