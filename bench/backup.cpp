@@ -15,6 +15,7 @@
 #include "buildfolder.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
+#include "node/node.h"
 #include "output/repository.h"
 #include "platform/clock.h"
 #include "session/data/smdata.h"
@@ -39,9 +40,44 @@ void needSession(bool isServed)
 {
     if (!isServed) fail("The server has ended the session. Its messages tell why: QUERY ACTLOG shows them.");
 }
+
+const char* wordsFor(int reason)
+{
+    switch (reason) {
+    case nodeNoMountPoint:
+    case nodeMountLimit:
+        return "the node already uses as many mount points as it may, or needs more than MAXNUMMP allows it";
+    case nodeTooLarge:
+        return "a file is too large for its storage pools";
+    case nodeNoSpace:
+        return "the storage pool has no space left";
+    case nodeUnavailable:
+    case nodeDataUnavailable:
+        return "a volume or a drive that it needs cannot be used now";
+    case nodeWriteFailed:
+        return "the data could not be written";
+    case nodeNoLogSpace:
+        return "its recovery log is full";
+    case nodeNoDbSpace:
+        return "its database is full";
+    case nodeNoDestination:
+        return "the node's policy names no place for them";
+    case nodeNotWritable:
+        return "the storage pool does not exist, or nothing may be written there";
+    case nodeReadFailed:
+        return "the data could not be read";
+    case nodeNoCopy:
+        return "the copy in another storage pool cannot be written";
+    default:
+        return "something went wrong there";
+    }
+}
+
 void needAccepted(int reason, const char* what)
 {
-    if (reason) fail(std::string("The server refused ") + what + ", reason " + std::to_string(reason) + ".");
+    if (!reason) return;
+    fail(std::string("The server refused ") + what + ": " + wordsFor(reason) +
+         ". Its messages tell more: QUERY ACTLOG shows them.");
 }
 
 // ---- Files as the client describes them ----------------------------------------------------------------------------
@@ -268,7 +304,8 @@ private:
         }
         close(file);
         const Verb end = hear();
-        need(end.code() == VB_EndObjData && end[vb::EndObjData::result] == 0, "get a whole file");
+        need(end.code() == VB_EndObjData, "get a whole file");
+        needAccepted(end[vb::EndObjData::result], "a whole file");
     }
 
     static constexpr unsigned most = 250;
@@ -315,7 +352,7 @@ void setAttributes(const std::string& path, const Attributes& as)
 
 std::size_t restore(BackupClient& client, const std::string& to)
 {
-    if (!client.findFs()) fail("The node has no backup of this folder. Name it as it was when you backed it up.");
+    if (!client.findFs()) fail("Nothing is stored of this folder. Name it as it was when you backed it up.");
     const std::map<std::string, Stored> stored = client.query();
     std::vector<std::pair<std::string, Stored>> files;
     fs::create_directories(to);
@@ -352,7 +389,7 @@ int main(int argc, char** argv)
     const std::string server = argv[1],
                       folder = fs::absolute(argv[3] + std::string("/.")).lexically_normal().parent_path();
     const bool restores = argc > 4;
-    if (!restores && !fs::is_directory(folder)) fail("There is no folder " + folder + ".");
+    if (!restores && !fs::is_directory(folder)) fail("Folder " + folder + " does not exist.");
     const std::size_t colon = server.find(':');
     const std::string host = server.substr(0, colon),
                       port = colon == std::string::npos ? "1500" : server.substr(colon + 1);
@@ -363,7 +400,12 @@ int main(int argc, char** argv)
     connection->prepare(host);
     BackupClient client(connection, ownAddress, argv[2], folder);
     const std::uint64_t start = clockMonotonicNs();
-    const std::size_t files = restores ? restore(client, argv[4]) : backUp(client, folder);
+    std::size_t files = 0;
+    try {
+        files = restores ? restore(client, argv[4]) : backUp(client, folder);
+    } catch (const fs::filesystem_error& error) {
+        fail(error.path1().string() + " cannot be used: " + error.code().message() + ".");
+    }
     const double seconds = static_cast<double>(clockMonotonicNs() - start) / 1e9;
     client.signOff();
     std::printf("%s %zu files with %.1f MB in %.2f s: %.0f files/s, %.0f MB/s\n", restores ? "Restored" : "Backed up",

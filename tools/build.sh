@@ -19,5 +19,9 @@ build() {
     local folder=build/$1 target=$2
     shift 2
     cmake -G Ninja -S . -B "$folder" "$@" >"$folder.log" 2>&1 || { cat "$folder.log"; return 1; }
-    ninja --quiet -C "$folder" "$target" | sed "/no work to do/d"
+    if [ -e "$folder/$target" ]; then
+        ninja --quiet -C "$folder" "$target" | sed "/no work to do/d"
+    else # this takes long, so it shows how far it is
+        ninja -C "$folder" "$target"
+    fi
 }

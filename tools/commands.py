@@ -4,6 +4,8 @@
   include/command/commandtable.h   the table in which the command processor looks
   commands.txt                     a section for each command, for HELP
 
+Beside it, words.tsv says what keywords mean, everywhere or in one command, where their names do not.
+
 Usage: commands.py CATALOGUE OUTPUT_FOLDER
 Where shortened words fit several rows, the first one runs, so their order counts. Operands are written as
 name! (required), name(value that it has when it is not given), KEYWORD/shortest=kind or A|B. Each word of a list of
@@ -69,7 +71,14 @@ class Command:
             return f"It needs {kind} authority over everything."
         return WHO.get(self.authority, f"It needs {self.authority} authority.")
 
-    def help(self, number, commands):
+    def words(self, meanings):
+        lines = []
+        for word in dict.fromkeys(re.findall(r"(?:^| )([A-Z]\w*)(?:/\d+)?=", self.operands)):
+            if meaning := meanings.get(f"{self.name} {word}") or meanings.get(word):
+                lines.append(textwrap.fill(f"{word}: {meaning}", 76, subsequent_indent="    ", break_on_hyphens=False))
+        return "\n".join(lines)
+
+    def help(self, number, commands, meanings):
         operands, defaults = [], []
         for word in self.operands.split():
             required = word.endswith("!")
@@ -81,11 +90,12 @@ class Command:
             operands.append(word if required or word == "/" else f"[{word}]")
         syntax = textwrap.fill(" ".join([self.name] + operands), 76, subsequent_indent="    ", break_on_hyphens=False,
                                break_long_words=False)
-        paragraphs = [syntax, self.meaning]
+        paragraphs = [self.meaning]
         if defaults:
             paragraphs.append(f"When they are not given: {', '.join(defaults)}.")
         paragraphs.append(f"Shortest form: {self.shortest(commands)}. {self.who()}")
-        body = "\n\n".join([paragraphs[0]] + [textwrap.fill(text, 76, break_on_hyphens=False) for text in paragraphs[1:]])
+        filled = [textwrap.fill(text, 76, break_on_hyphens=False) for text in paragraphs]
+        body = "\n\n".join(filter(None, [syntax, filled[0], self.words(meanings), *filled[1:]]))
         return f"{number} {self.name}\n{body}\n\n"
 
 
@@ -109,9 +119,10 @@ def main():
                      f"static constexpr AdmCommandInfo commandTable[] = {{\n{''.join(c.row() for c in commands)}}};\n\n"
                      "static constexpr AdmLeadingOut leadingOut[] = {\n"
                      f"{''.join(row for c in commands for row in c.leading_out())}}};\n")
+    meanings = dict(line.split("\t") for line in (source.parent / "words.tsv").read_text().splitlines()[1:])
     in_order = sorted(commands, key=lambda command: command.name)
-    write_if_changed(output / "commands.txt",
-                     "".join(command.help(f"2.{number}", commands) for number, command in enumerate(in_order, 1)))
+    sections = (command.help(f"2.{number}", commands, meanings) for number, command in enumerate(in_order, 1))
+    write_if_changed(output / "commands.txt", "".join(sections))
 
 
 if __name__ == "__main__":

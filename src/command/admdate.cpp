@@ -8,19 +8,30 @@
 #include "output/outmsg.h"
 
 static constexpr const char* notedKey = "DATE_CHECK";
-static constexpr int notedColumn = 3;
+static constexpr int localColumn = 3, gmtColumn = 4;
 
-static AdmAnswer readNoted(tmTxnDesc* txn, Date& noted)
+namespace
+{
+struct NotedDate {
+    Date local{}, gmt{}; // gmt: none when a server has noted it that knew only the local one
+    bool hasGmt() const { return !gmt.isNone(); }
+};
+} // namespace
+
+static AdmAnswer readNoted(tmTxnDesc* txn, NotedDate& noted)
 {
     tbRow row;
     const int rc = admReadAttribute(txn, notedKey, row);
-    if (!rc) tbfield::set(noted, row[notedColumn]);
+    if (!rc) tbfield::set(noted.local, row[localColumn]);
+    if (!rc) tbfield::set(noted.gmt, row[gmtColumn]);
     return admAnswerOfTable(rc);
 }
 
-static AdmAnswer note(tmTxnDesc* txn, Date date)
+int admNoteServerDate(tmTxnDesc* txn)
 {
-    return admAnswerOfTable(admUpdateAttribute(txn, notedKey, notedColumn, tbfield::get(date)));
+    const Date local = LocalDate(), gmt = GmtDate();
+    const int rc = admUpdateAttribute(txn, notedKey, localColumn, local);
+    return rc ? rc : admUpdateAttribute(txn, notedKey, gmtColumn, gmt);
 }
 
 bool admCheckServerDate()
@@ -30,11 +41,12 @@ bool admCheckServerDate()
     if (isStorageAgent()) return true; // it has the clock of its server, which looks itself
     bool isSound = false;
     const AdmAnswer answer = admInTxn(HERE, [&isSound](tmTxnDesc* txn) {
-        Date noted;
+        NotedDate noted;
         if (const AdmAnswer failed = readNoted(txn, noted)) return failed;
-        const Date now = LocalDate();
-        isSound = now >= AddSeconds(noted, -hour) && now <= AddDays(noted, longestHaltDays);
-        return isSound && now > AddSeconds(noted, hour) ? note(txn, now) : admOk;
+        const Date now = noted.hasGmt() ? GmtDate() : LocalDate(), last = noted.hasGmt() ? noted.gmt : noted.local;
+        isSound = now >= AddSeconds(last, -hour) && now <= AddDays(last, longestHaltDays);
+        const bool isNews = !noted.hasGmt() || now > AddSeconds(last, hour);
+        return isSound && isNews ? admAnswerOfTable(admNoteServerDate(txn)) : admOk;
     });
     if (answer) outDiagf(HERE, "The date could not be checked or noted, result %d.", answer);
     return isSound;
@@ -42,13 +54,13 @@ bool admCheckServerDate()
 
 AdmAnswer admAcceptServerDate()
 {
-    return admInTxn(HERE, [](tmTxnDesc* txn) { return note(txn, LocalDate()); });
+    return admInTxn(HERE, [](tmTxnDesc* txn) { return admAnswerOfTable(admNoteServerDate(txn)); });
 }
 
 Date admGetNotedDate()
 {
     if (isStorageAgent()) return admGetStartDate();
-    Date noted;
+    NotedDate noted;
     const AdmAnswer answer = admInTxn(HERE, [&noted](tmTxnDesc* txn) { return readNoted(txn, noted); });
-    return answer ? noDate : noted;
+    return answer ? noDate : noted.local;
 }

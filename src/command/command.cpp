@@ -241,7 +241,8 @@ static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, con
 static void echo(const admCmdDesc& cmd, const std::string& text)
 {
     const bool isForPage = cmd.name == "HTML" || cmd.name == "GETFILE"; // browsers give very many of them
-    if (!isForPage) outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(text));
+    const bool isAtStart = cmd.administrator.empty(); // HELP of the program, which nobody has signed on to
+    if (!isForPage && !isAtStart) outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(text));
 }
 
 static AdmRc run(admCmdDesc& cmd, const Command& command)

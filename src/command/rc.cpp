@@ -3,7 +3,9 @@
 
 #include <charconv>
 
+#include "command/outcome.h"
 #include "output/outmsg.h"
+#include "output/streamerror.h"
 
 static constexpr std::size_t conditionLimit = 1950;
 
@@ -102,4 +104,10 @@ bool admConditionIsValid(std::string_view condition)
         return true;
     };
     return condition.find_first_not_of(", ") != condition.npos && !anyWord(condition, isUnknown);
+}
+
+bool admHasFailed(outStreamDesc* out, int returnCode)
+{
+    const bool hasError = out && outTakeError(*out);
+    return hasError || (returnCode != RC_OK && returnCode != RC_NOTFOUND);
 }

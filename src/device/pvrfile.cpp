@@ -222,7 +222,7 @@ static std::size_t nextTurn(const DevClass& devClass)
     return turns[devClass.id]++;
 }
 
-static void warnFull(const std::string& directory, const std::string& devClass)
+static void warn(Message<Text, Text> message, const std::string& directory, const std::string& devClass)
 {
     static constexpr std::int64_t quietSeconds = 600;
     const std::int64_t now = clockSeconds();
@@ -232,28 +232,34 @@ static void warnFull(const std::string& directory, const std::string& devClass)
         if (last && now - last < quietSeconds) return;
         last = now;
     }
-    outMsgf(PVR_FILEDIR_OUT_OF_SPACE, directory, devClass);
+    outMsgf(message, directory, devClass);
+}
+
+// For new volumes; says why there is none.
+static std::uint64_t roomIn(const std::string& directory, const DevClass& devClass)
+{
+    const std::uint64_t needed = std::min<std::uint64_t>(pvrBlockSize, devClass.capacity);
+    std::uint64_t free = 0;
+    const bool isThere = folderFreeBytes(directory, free) == 0;
+    if (isThere && free >= needed) return free;
+    warn(isThere ? PVR_FILEDIR_OUT_OF_SPACE : INVALID_DIRECTORY_NAME, directory, devClass.name);
+    return 0;
 }
 
 static PvrRc chooseDirectory(const DevClass& devClass, std::string& directory)
 {
-    const std::uint64_t needed = std::min<std::uint64_t>(pvrBlockSize, devClass.capacity);
     const std::size_t count = devClass.directories.size(), first = nextTurn(devClass);
     for (std::size_t i = 0; i < count; i++) {
         directory = devClass.directories[(first + i) % count];
-        std::uint64_t free = 0;
-        if (folderFreeBytes(directory, free)) continue;
-        if (free >= needed) return pvrOk;
-        warnFull(directory, devClass.name);
+        if (roomIn(directory, devClass)) return pvrOk;
     }
     return pvrEndOfVolume;
 }
 
 static std::uint64_t freeBytes(const DevClass& devClass)
 {
-    std::uint64_t sum = 0, free = 0;
-    for (const std::string& directory : devClass.directories)
-        if (!folderFreeBytes(directory, free)) sum += free;
+    std::uint64_t sum = 0;
+    for (const std::string& directory : devClass.directories) sum += roomIn(directory, devClass);
     return sum;
 }
 

@@ -215,7 +215,11 @@ DrmPrRc drmPrReplacementFiles(DrmPlan& plan, tmTxnDesc*, std::string& body)
            "\numask 077\n"
            "set -C # a file that exists is never written\n"
            "rc=0\n"
-           "create() { mkdir -p \"$(dirname \"$1\")\" && head -c \"$2M\" /dev/zero >\"$1\"; }\n";
+           "create() {\n"
+           "    [ ! -e \"$1\" ] || return 0 # made before, and complete: it gets its name last\n"
+           "    mkdir -p \"$(dirname \"$1\")\" && rm -f \"$1.new\" && head -c \"$2M\" /dev/zero >\"$1.new\" &&\n"
+           "        sync \"$1.new\" && mv \"$1.new\" \"$1\"\n"
+           "}\n";
     for (const DrmPrPool& pool : plan.primaryPools) {
         if (pool.classId != 0) continue;
         for (const DrmPrVolume& volume : pool.onsite) {

@@ -49,6 +49,9 @@ DrmPrRc drmPrDevConfig(DrmPlan&, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
+// Until the second script has brought the files back.
+static constexpr const char* restingSchedules = "DISABLESCHEDS YES";
+
 DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     if (fileReadAll(optFileName(), body)) plan.parms.tell(DRM_SERVOPT_FILE_NOT_FOUND, optFileName());
@@ -56,7 +59,7 @@ DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
     const std::string title = outGetMsgText(DRM_QVTERV_OPT_FILE_002);
     if (options.volumeHistoryFiles.get().empty()) body += title + "VOLHIST \"" + historyFile() + "\"\n";
     if (options.deviceConfigFiles.get().empty()) body += title + "DEVCONF \"" + deviceFile() + "\"\n";
-    if (!options.disableSchedules) body += title + "DISABLESCHEDS YES\n";
+    if (!options.disableSchedules) body += title + restingSchedules + "\n";
     const std::string key = secretOptions.passwordKey.get();
     if (!key.empty() && body.find(key) == body.npos) body += title + "PASSWORDKEY " + key + "\n";
     return drmPrOk;
@@ -142,6 +145,14 @@ static std::string run(Message<> title, Message<> macro)
     return outGetMsgText(title) + "run " + outGetMsgText(macro) + "\n\n";
 }
 
+// With the comment before it.
+static std::string wakeSchedules()
+{
+    if (options.disableSchedules) return "";
+    return outGetMsgText(DRM_SCR_NORMAL_MODE_007) + "sed -i 'N;/\\n" + restingSchedules + "$/d;P;D' " +
+           drmPrQuote(optFileName()) + "\n\n";
+}
+
 static std::string end(const std::string& success)
 {
     return "[ $rc = 0 ] || " + echo(outGetMsgText(DRM_SCR_DISASTER_MODE_009)) + "\n" + success + "exit $rc\n";
@@ -222,6 +233,6 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
            outGetMsgText(DRM_SCR_NORMAL_MODE_003) + makeHead(plan) + steps + checkIdle() +
            outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + " || rc=1\n\n" +
            run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) +
-           end("");
+           wakeSchedules() + end("");
     return drmPrOk;
 }

@@ -42,6 +42,12 @@ psVolumeFormat::psVolumeFormat(const std::string& path, std::uint64_t sizeMegaby
 
 bool psVolumeFormat::isNew() const { return name && !fileExists(path); }
 
+void psVolumeFormat::tellNewFolder(outStreamDesc* out) const
+{
+    const std::string folder = folderOf(path);
+    if (!folderExists(folder)) outTextf(out, FMT_DIR_IS_NEW, path, folder);
+}
+
 std::string psVolumeFormat::text()
 {
     static constexpr Message<> states[] = {

@@ -57,6 +57,8 @@ public:
     void cancel() override { state = FormatState::cancelling; }
     bool advance(FormatState to); // false: it was cancelled
     bool isNew() const;           // nobody has such a file, nor makes it
+    // For whoever has typed the name: that its folder will be made, which can mean that a disk is not mounted.
+    void tellNewFolder(outStreamDesc* out) const;
 
     const std::string path;
     const std::uint64_t sizeBytes;

@@ -12,11 +12,11 @@
 #include "messages/output.h"
 #include "output/format.h"
 #include "output/handover.h"
+#include "output/logfile.h"
 #include "output/out_private.h"
 #include "output/outmsg.h"
 #include "output/output.h"
 #include "output/tableformat.h"
-#include "platform/file.h"
 #include "platform/mutex.h"
 #include "platform/terminal.h"
 
@@ -27,7 +27,7 @@ static std::atomic<unsigned> missing; // messages that the terminal was too slow
 
 struct ConsoleLog {
     pkMutex mutex{"&CONV->logMutex"}; // nothing else is taken under it
-    File file GUARDED_BY(mutex);
+    LogFile file GUARDED_BY(mutex);
     bool hasFailed GUARDED_BY(mutex) = false;
 
     int open(const std::string& name);
@@ -47,14 +47,14 @@ int ConsoleLog::write(const std::string& lines)
 {
     const Locked lock(mutex);
     if (!file.isOpen()) return 0;
-    const int error = file.write(std::as_bytes(std::span(lines)));
+    const int error = file.current().write(std::as_bytes(std::span(lines)));
     return std::exchange(hasFailed, error != 0) ? 0 : error;
 }
 
 void ConsoleLog::close()
 {
     const Locked lock(mutex);
-    file = File();
+    file = {};
 }
 
 static void writeLog(const std::string& lines)

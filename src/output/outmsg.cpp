@@ -15,6 +15,7 @@
 #include "output/output.h"
 #include "output/repository.h"
 #include "output/stream.h"
+#include "output/streamerror.h"
 #include "platform/clock.h"
 #include "platform/core.h"
 #include "platform/stack.h"
@@ -220,10 +221,9 @@ void outPutMountMsg(std::uint16_t number, std::initializer_list<Insert> inserts)
 void outPutText(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
 {
     ServerMessage message = outMakeMessage(number, inserts);
-    if (stream)
-        outWriteText(stream, message.text);
-    else
-        say(std::move(message));
+    if (!stream) return say(std::move(message));
+    if (message.severity == 'E' || message.severity == 'S') outNoteError(*stream);
+    outWriteText(stream, message.text);
 }
 
 void outPutConfirm(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)

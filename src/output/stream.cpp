@@ -13,6 +13,7 @@
 #include "output/events.h"
 #include "output/out_private.h"
 #include "output/outmsg.h"
+#include "output/streamerror.h"
 #include "output/streamwriter.h"
 #include "output/tableformat.h"
 #include "platform/mutex.h"
@@ -49,6 +50,8 @@ public:
     const unsigned catches;
     const StreamType type;
     outStreamDesc* const target; // gets all of it when it is complete; null: somebody reads this one
+
+    std::atomic<bool> hasError{false};
 
 private:
     std::atomic<bool> cancelled{false}; // set under the mutex
@@ -293,6 +296,10 @@ void outCancelStream(outStreamDesc& stream) { stream.cancel(); }
 
 bool outStreamIsCancelled(const outStreamDesc& stream) { return stream.isCancelled(); }
 
+void outNoteError(outStreamDesc& stream) { stream.hasError = true; }
+
+bool outTakeError(outStreamDesc& stream) { return stream.hasError.exchange(false); }
+
 int outReadStream(outStreamDesc& stream, std::span<std::byte> buffer) { return stream.read(buffer); }
 
 void outWriteText(outStreamDesc* stream, std::string_view text)
@@ -409,6 +416,7 @@ OutputBlock::~OutputBlock()
     if (!stream) return;
     try {
         stream->put(gathered->takeAll());
+        if (outTakeError(*gathered)) outNoteError(*stream);
     } catch (const std::bad_alloc&) {
         stream->cancel();
     }

@@ -2,16 +2,22 @@
 // on from there.
 #include "platform/certificate.h"
 
+#include <ifaddrs.h>
+#include <netdb.h>
+#include <netinet/in.h>
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 #include <unistd.h>
 
+#include <climits>
+#include <cstring>
 #include <ctime>
 #include <memory>
 
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/file.h"
+#include "platform/socket.h"
 
 template <auto release> struct Release {
     template <typename T> void operator()(T* thing) const { release(thing); }
@@ -47,16 +53,34 @@ static std::string makeKey(const std::string& file, Key& key)
 
 static std::string hostName()
 {
-    char name[65] = "";
-    return gethostname(name, sizeof name - 1) == 0 && name[0] ? name : "localhost";
+    char name[HOST_NAME_MAX + 1] = "";
+    return gethostname(name, sizeof name) == 0 && name[0] ? name : "localhost";
+}
+
+// Everything by which clients may call this machine.
+static std::string allNames(const std::string& host)
+{
+    std::string names = "DNS:" + host + ",DNS:localhost";
+    if (const std::string full = socketHostName(); full != host) names += ",DNS:" + full;
+    ifaddrs* found = nullptr;
+    if (getifaddrs(&found)) return names;
+    const std::unique_ptr<ifaddrs, Release<freeifaddrs>> addresses(found);
+    for (const ifaddrs* one = found; one; one = one->ifa_next) {
+        const int family = one->ifa_addr ? one->ifa_addr->sa_family : AF_UNSPEC;
+        const socklen_t size = family == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6);
+        char text[NI_MAXHOST];
+        if (family != AF_INET && family != AF_INET6) continue;
+        if (getnameinfo(one->ifa_addr, size, text, sizeof text, nullptr, 0, NI_NUMERICHOST)) continue;
+        if (!std::strchr(text, '%')) names += std::string(",IP:") + text; // else it means something only here
+    }
+    return names;
 }
 
 static bool addName(X509* certificate, const std::string& host)
 {
     X509_NAME* const name = X509_get_subject_name(certificate);
-    const std::string alternative = "DNS:" + host;
     const std::unique_ptr<X509_EXTENSION, Release<X509_EXTENSION_free>> extension(
-        X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, alternative.c_str()));
+        X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, allNames(host).c_str()));
     return X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_UTF8, reinterpret_cast<const unsigned char*>(host.c_str()),
                                       -1, -1, 0) &&
            X509_set_issuer_name(certificate, name) && extension && X509_add_ext(certificate, extension.get(), -1);

@@ -10,6 +10,7 @@
 
 static constexpr int releaseSignal = SIGUSR2;
 static std::atomic<bool> released;
+static std::atomic<void (*)()> hangup;
 
 static sigset_t requestSet()
 {
@@ -32,9 +33,15 @@ void signalsServe(const std::function<void()>& onRequest)
     const sigset_t set = requestSet();
     while (!released) {
         int signal = 0;
-        if (sigwait(&set, &signal) == 0 && signal != releaseSignal) onRequest();
+        if (sigwait(&set, &signal) || signal == releaseSignal) continue;
+        if (void (*const work)() = signal == SIGHUP ? hangup.load() : nullptr)
+            work();
+        else
+            onRequest();
     }
 }
+
+void signalsOnHangup(void (*work)()) { hangup = work; }
 
 void signalsRelease()
 {

@@ -8,3 +8,5 @@ void signalsHold(); // before the first thread starts: from now on the requests 
 void signalsServe(
     const std::function<void()>& onRequest); // runs until signalsRelease; onRequest is called once a request
 void signalsRelease();
+
+void signalsOnHangup(void (*work)()); // from now on SIGHUP asks for this, not for the end

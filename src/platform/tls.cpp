@@ -122,6 +122,15 @@ std::string TlsContext::openServer(const TlsSettings& settings)
     return open(settings);
 }
 
+int TlsContext::daysLeft() const
+{
+    int days = 0, seconds = 0;
+    const std::unique_ptr<ASN1_TIME, void (*)(ASN1_TIME*)> now(ASN1_TIME_set(nullptr, clockSeconds()), ASN1_TIME_free);
+    const ASN1_TIME* const end = X509_get0_notAfter(SSL_CTX_get0_certificate(context.get()));
+    if (!now || !ASN1_TIME_diff(&days, &seconds, now.get(), end)) return 0;
+    return days == 0 && seconds < 0 ? -1 : days;
+}
+
 std::string TlsContext::openClient(const TlsSettings& settings)
 {
     isServer = false;

@@ -28,6 +28,7 @@ class TlsContext
 public:
     [[nodiscard]] std::string openServer(const TlsSettings& settings);
     [[nodiscard]] std::string openClient(const TlsSettings& settings);
+    int daysLeft() const; // until a server's certificate ends; negative: it has ended
 
 private:
     friend class TlsConnection;

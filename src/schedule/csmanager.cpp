@@ -183,14 +183,14 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
     return rc == tbOk && txn.end() == tmOk && !hasRun;
 }
 
-static int endCommand(const PendingEntry& entry, int result)
+static int endCommand(const PendingEntry& entry, int result, bool hasFailed)
 {
     tmTxn txn(HERE);
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node)) return tbNoMemory;
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
     event.completed = LocalDate();
     event.result = result;
-    event.status = result == RC_OK || result == RC_NOTFOUND ? EventStatus::completed : EventStatus::failed;
+    event.status = hasFailed ? EventStatus::failed : EventStatus::completed;
     int rc =
         scheduleEvents.update(txn, event, &ScheduleEvent::completed, &ScheduleEvent::result, &ScheduleEvent::status);
     if (rc == tbOk || rc == tbNotFound) rc = csRemovePendingEntry(txn, entry.domain, entry.schedule, entry.node);
@@ -200,22 +200,23 @@ static int endCommand(const PendingEntry& entry, int result)
     return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
 }
 
-static int runCommand(const Schedule& schedule)
+static int runCommand(const Schedule& schedule, bool& hasFailed)
 {
     const AdmScriptsSeen seen(schedule.changed);
-    return SmRunSchedCommand({schedule.name, schedule.changedBy, schedule.objects});
+    return SmRunSchedCommand({schedule.name, schedule.changedBy, schedule.objects}, hasFailed);
 }
 
 static void CsRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
 {
     const RunningCommand runs(entry.schedule);
     int result = RC_INVADMIN;
+    bool hasFailed = true;
     if (admAuthSystem(schedule.changedBy) == admNoAdmin)
         outMsgf(ADM_ADMIN_NOT_REGISTERED, schedule.changedBy);
     else
-        result = runCommand(schedule);
+        result = runCommand(schedule, hasFailed);
     int rc;
-    do noteResult(entry, rc = endCommand(entry, result));
+    do noteResult(entry, rc = endCommand(entry, result, hasFailed));
     while (rc && awaitRetry()); // else it would count as interrupted
 }
 

@@ -16,9 +16,11 @@
 
 static ThreadIndex sessionThread;
 
-int smRunConsoleCommand(std::string_view text, const std::shared_ptr<AdmSessionState>& session)
+bool smRunConsoleCommand(std::string_view text, const std::shared_ptr<AdmSessionState>& session)
 {
-    return smExecuteCommand({serverConsole, std::string(text), pkConsoleWidth(), psConsolePuts, session});
+    CommandOutcome outcome;
+    (void)smExecuteCommand({serverConsole, std::string(text), pkConsoleWidth(), psConsolePuts, session}, &outcome);
+    return !outcome.hasFailed;
 }
 
 static void runInBackground(const std::string& text)
@@ -27,9 +29,9 @@ static void runInBackground(const std::string& text)
     const unsigned number = ++lastNumber;
     const auto run = [text, number] {
         psConsolePuts("[" + std::to_string(number) + "] Started.");
-        const int rc = smRunConsoleCommand(text, nullptr);
+        smRunConsoleCommand(text, nullptr);
         psConsolePuts("[" + std::to_string(number) + "] Ended.");
-        return rc;
+        return 0;
     };
     if (pkCreateThread("SmBackgroundCommand", run))
         outDiagf(HERE, "Command \"%s\" discarded.~", admMaskPasswords(text).c_str());

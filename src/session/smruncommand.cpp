@@ -3,6 +3,7 @@
 #include "session/smruncommand.h"
 
 #include "command/command.h"
+#include "command/outcome.h"
 #include "command/scriptsseen.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
@@ -68,34 +69,37 @@ static void giveStream(SESSDESC* peer, const OutStream& out)
     peer->adminStream = out;
 }
 
-int smExecuteCommand(const CommandRun& run, std::uint32_t* process)
+int smExecuteCommand(const CommandRun& run, CommandOutcome* outcome)
 {
     const OutStream out = outOpenStream(options.language.get(), catchNothing, StreamType::command);
     giveStream(run.peer, out);
     if (run.peer && smHasEnded(*run.peer)) outCancelStream(*out); // just before this
-    const auto execute = [out, run, scriptsSeen = AdmScriptsSeen::date()] {
+    CommandOutcome ended;
+    const auto execute = [out, run, &ended, scriptsSeen = AdmScriptsSeen::date()] {
         if (run.peer) pkSetThreadSession(run.peer->sessNum);
         const AdmScriptsSeen seen(scriptsSeen);
         CommandEnd end(*out);
-        return end.rc = runCommand(run, *out);
+        end.rc = runCommand(run, *out);
+        ended.hasFailed = admHasFailed(out.get(), end.rc);
+        return end.rc;
     };
     ThreadIndex thread = 0;
     int rc = RC_NOTHREAD;
     if (pkCreateThread("SmExecuteCommand", execute, &thread) == 0) {
-        const std::uint32_t begun = showOutput(*out, run);
-        if (process) *process = begun;
+        ended.process = showOutput(*out, run);
         rc = pkJoinThread(thread);
     } else {
         outDiagf(HERE, "Command \"%s\" discarded.~", admMaskPasswords(run.text).c_str());
     }
     giveStream(run.peer, nullptr);
     outCloseStream(out);
+    if (outcome) *outcome = ended;
     return rc;
 }
 
 // ---- Schedules -----------------------------------------------------------------------------------------------------
 
-int SmRunSchedCommand(const SchedCommand& command)
+int SmRunSchedCommand(const SchedCommand& command, bool& hasFailed)
 {
     constexpr int decoration = 3; // around the schedule's name
     const int width = std::max(20, pkConsoleWidth() - static_cast<int>(command.schedule.size()) - decoration);
@@ -105,13 +109,14 @@ int SmRunSchedCommand(const SchedCommand& command)
     outMsgf(CS_SCHCMD_STARTING, command.schedule, admMaskPasswords(command.text));
     const auto session = std::make_shared<AdmSessionState>();
     session->mayWait = true;
-    std::uint32_t process = 0;
-    const int rc = smExecuteCommand({command.administrator, command.text, width, log, session}, &process);
-    if (rc == RC_OK && process)
-        outMsgf(CS_SCHCMD_STARTED_SUCCESS, command.schedule);
-    else if (rc == RC_OK || rc == RC_NOTFOUND)
-        outMsgf(CS_SCHCMD_COMPLETE_SUCCESS, command.schedule);
-    else
+    CommandOutcome outcome;
+    const int rc = smExecuteCommand({command.administrator, command.text, width, log, session}, &outcome);
+    hasFailed = outcome.hasFailed;
+    if (hasFailed)
         outMsgf(CS_SCHCMD_COMPLETE_FAILURE, command.schedule);
+    else if (outcome.process)
+        outMsgf(CS_SCHCMD_STARTED_SUCCESS, command.schedule);
+    else
+        outMsgf(CS_SCHCMD_COMPLETE_SUCCESS, command.schedule);
     return rc;
 }

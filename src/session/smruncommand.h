@@ -17,11 +17,15 @@ struct CommandRun {
     bool impliedCommit = true;                  // false: its transaction stays open for the next command of the session
     SESSDESC* peer = nullptr;                   // who reads the output: with his session the command ends, too
 };
-// The command's return code, and the number of the process that it has left running; 0: none.
-int smExecuteCommand(const CommandRun& run, std::uint32_t* process = nullptr);
+struct CommandOutcome {
+    bool hasFailed = true;
+    std::uint32_t process = 0; // that the command has left running; 0: none
+};
+// The command's return code.
+int smExecuteCommand(const CommandRun& run, CommandOutcome* outcome = nullptr);
 
 struct SchedCommand {
     std::string schedule, administrator, text;
 };
 // The command's output and what came of it go to the log. The command's return code.
-int SmRunSchedCommand(const SchedCommand& command);
+int SmRunSchedCommand(const SchedCommand& command, bool& hasFailed);

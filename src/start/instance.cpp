@@ -59,6 +59,7 @@ static constexpr const char* firstOptions =
 * Lines that begin with an asterisk are comments.
 *
 * TCPPORT 1500
+* SHMPORT 1
 * MAXSESSIONS 100
 * IDLETIMEOUT 15
 * EXPINTERVAL 24

@@ -2,7 +2,9 @@
 // and is stopped again.
 #include "kernel/admavail.h"
 #include "messages/start.h"
+#include "output/logfile.h"
 #include "output/outmsg.h"
+#include "platform/signals.h"
 #include "start/startmode.h"
 
 static int runUntilHalt(const StartRequest& request)
@@ -26,5 +28,6 @@ int runAsService(StartRequest& request)
 {
     if (!hasNoOperands(request)) return 2;
     request.console = false;
+    signalsOnHangup(outRenewLogs); // there is no login whose end it could tell
     return runUntilHalt(request);
 }

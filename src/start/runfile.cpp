@@ -32,8 +32,7 @@ static bool giveCommands(const std::vector<ScriptCommand>& commands)
     bool isGood = true;
     for (const ScriptCommand& command : commands) {
         if (admIsHalting()) return false;
-        const int rc = smRunConsoleCommand(command.text, session);
-        isGood = isGood && (rc == RC_OK || rc == RC_NOTFOUND);
+        isGood &= smRunConsoleCommand(command.text, session);
     }
     return isGood;
 }

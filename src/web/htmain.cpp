@@ -41,18 +41,19 @@ bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands)
     run.impliedCommit = commands.size() == 1;
     page.html << "<pre>";
     int rc = RC_OK;
-    ProcessNumber process = 0, begun = 0;
+    ProcessNumber process = 0;
+    CommandOutcome outcome;
     for (const std::string& command : commands) {
         run.text = command;
-        rc = smExecuteCommand(run, &begun);
-        if (begun) process = begun;
+        rc = smExecuteCommand(run, &outcome);
+        if (outcome.process) process = outcome.process;
         if (rc != RC_OK) break;
     }
     run.text = rc == RC_OK ? "COMMIT" : "ROLLBACK";
     if (!run.impliedCommit && smExecuteCommand(run) != RC_OK) rc = RC_NOTXN;
     page.html << "</pre>";
     leadTo(page, process);
-    return rc == RC_OK || (rc == RC_NOTFOUND && run.impliedCommit); // a query has found nothing
+    return rc == RC_OK || (!outcome.hasFailed && run.impliedCommit); // a query has found nothing
 }
 
 // ---- Pages with a name ---------------------------------------------------------------------------------------------

@@ -131,6 +131,7 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     enter();
     EXPECT_TRUE(has("BOB"));
     EXPECT_FALSE(has("CAROL"));
+    EXPECT_EQ(shell("grep DISABLESCHEDS '" + inHome("zoruzev.opt") + "'"), 1) << told;
     EXPECT_EQ(volumesOf("BACKUPPOOL"), std::vector{inHome("a disk@")});
     for (const std::string& volume : volumesOf("COPIES")) run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
     EXPECT_EQ(countReadable(), files.size());

@@ -132,6 +132,27 @@ static void signBy(const TlsSettings& authority, const TlsSettings& own)
     }
 }
 
+TEST_F(Tls, ItsOwnCertificateIsForAllNamesOfTheMachineAndTellsItsEnd)
+{
+    const TlsSettings own = owning("server");
+    TlsContext context;
+    ASSERT_EQ(context.openServer(own), "");
+    EXPECT_GT(context.daysLeft(), 3600);
+    const auto certificate = load<X509, PEM_read_bio_X509>(own.certificateFile, X509_free);
+    EXPECT_EQ(X509_check_host(certificate.get(), "localhost", 0, 0, nullptr), 1);
+    EXPECT_EQ(X509_check_ip_asc(certificate.get(), "127.0.0.1", 0), 1);
+
+    const auto key = load<EVP_PKEY, PEM_read_bio_PrivateKey>(own.keyFile, EVP_PKEY_free);
+    X509_gmtime_adj(X509_getm_notAfter(certificate.get()), -60);
+    X509_sign(certificate.get(), key.get(), EVP_sha256());
+    {
+        const std::unique_ptr<BIO, int (*)(BIO*)> text(BIO_new_file(own.certificateFile.c_str(), "w"), BIO_free);
+        ASSERT_EQ(PEM_write_bio_X509(text.get(), certificate.get()), 1);
+    }
+    ASSERT_EQ(context.openServer(own), "");
+    EXPECT_LT(context.daysLeft(), 0);
+}
+
 // An authority signs for many: what it vouches for must be the host that the client wants.
 TEST_F(Tls, ACertificateOfAnotherHostIsRefused)
 {

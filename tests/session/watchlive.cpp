@@ -98,9 +98,12 @@ TEST_F(WatchedServer, ConsolesWithoutAPeerEnd)
 
 TEST_F(WatchedServer, ScheduledCommandsAnswerInTheLogWithoutPasswords)
 {
-    EXPECT_EQ(SmRunSchedCommand({"NIGHTLY", "JOE", "show paths"}), RC_NOAUTH);
-    EXPECT_EQ(SmRunSchedCommand({"DAILY", serverConsole, "query session pa=hidden"}), RC_SYNTAX);
-    EXPECT_EQ(SmRunSchedCommand({"WEEKLY", serverConsole, "query session"}), RC_NOTFOUND);
+    bool hasFailed = false;
+    EXPECT_EQ(SmRunSchedCommand({"NIGHTLY", "JOE", "show paths"}, hasFailed), RC_NOAUTH);
+    EXPECT_EQ(SmRunSchedCommand({"DAILY", serverConsole, "query session pa=hidden"}, hasFailed), RC_SYNTAX);
+    EXPECT_TRUE(hasFailed);
+    EXPECT_EQ(SmRunSchedCommand({"WEEKLY", serverConsole, "query session"}, hasFailed), RC_NOTFOUND);
+    EXPECT_FALSE(hasFailed); // there is none
     ASSERT_TRUE(server.says(CS_SCHCMD_COMPLETE_SUCCESS));
     EXPECT_EQ(server.count(CS_SCHCMD_COMPLETE_FAILURE), 2u);
     std::string all;

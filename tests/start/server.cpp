@@ -69,6 +69,45 @@ TEST_F(Server, RunsTheCommandsOfAFile)
     }
 }
 
+TEST_F(Server, AFileOfCommandsFailsWithAnyOfThem)
+{
+    install();
+    const std::pair<const char*, int> cases[] = {{"query node nobody*", 0}, // there is none
+                                                 {"backup db devclass=sefe type=full wait=yes\nquery node *", 1},
+                                                 {"define script last 'define stgpool a nix'\nrun last", 1},
+                                                 {"define script first 'define stgpool a nix'\n"
+                                                  "update script first 'query status'\nrun first",
+                                                  0}};
+    for (const auto& [commands, exitCode] : cases) {
+        const Outcome outcome = shell("printf \"" + std::string(commands) + "\" > " + folder + "setup; " +
+                                      program("RUNFILE " + folder + "setup"));
+        EXPECT_EQ(outcome.exitCode, exitCode) << commands << '\n' << outcome.output;
+    }
+}
+
+TEST_F(Server, GoesOnInAnotherTimeZone)
+{
+    install();
+    for (const char* const zone : {"EAST-14", "WEST+12"}) {
+        const Outcome outcome = shell("echo check date > " + folder + "setup; export TZ=" + zone + "; " +
+                                      program("RUNFILE " + folder + "setup"));
+        EXPECT_EQ(outcome.exitCode, 0) << outcome.output;
+    }
+}
+
+TEST_F(Server, AsAServiceBeginsNewLogsAfterAHangup)
+{
+    install();
+    const std::string log = folder + "log";
+    const Outcome outcome = shell("echo ConsoleLog = " + log + " >> " + folder + "registry; " + program("SERVICE") +
+                                  " & server=$!; until grep -qs 8010 " + log + "; do sleep 0.05; done; mv " + log +
+                                  " " + log + ".1; kill -HUP $server; kill $server; wait $server");
+    EXPECT_EQ(outcome.exitCode, 0) << outcome.output;
+    std::string last;
+    ASSERT_EQ(fileReadAll(log, last), 0);
+    EXPECT_TRUE(contains(last, "KVQ8012I")) << last;
+}
+
 TEST_F(Server, SignalsEndItAtOnceWithItsLastMessages)
 {
     install();

@@ -100,6 +100,7 @@ static AdmRc reply(const admCmdDesc& cmd, const Kind& kind, LvmRc rc, std::initi
 
 static AdmRc refuseNew(const admCmdDesc& cmd, const Kind& kind, LvmRc rc, const NewVolume& volume)
 {
+    if (rc == lvmNotAvailable) admTellMissingFile(cmd, volume.name);
     if (rc == lvmCopyUnsuitable) return admRefuse(cmd, RC_NOTAVAILABLE, ADM_COPY_TOO_SMALL, volume.name, volume.copied);
     const bool isLog = lvmGetVolumeLV(volume.name) == lvLog;
     return reply(cmd, kind, rc,
@@ -167,6 +168,7 @@ static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolum
 {
     const auto file = std::make_shared<psVolumeFormat>(volume.name, volume.megabytes);
     if (!file->name) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, volume.name);
+    file->tellNewFolder(cmd.out);
     const auto result = std::make_shared<AdmRc>(RC_ERROR);
     admCmdDesc worker = cmd;
     if (!volume.waits) worker.out = nullptr;

@@ -110,21 +110,30 @@ static AdmRc readOperands(admCmdDesc& cmd, PathOperands& to)
 
 // ---- What goes together --------------------------------------------------------------------------------------------
 
-struct Conflict {
+struct Given {
     bool isThere;
     const char* keyword;
 };
-static AdmRc refuse(const admCmdDesc& cmd, std::initializer_list<Conflict> conflicts)
+static AdmRc refuse(const admCmdDesc& cmd, std::initializer_list<Given> conflicts)
 {
-    for (const Conflict& conflict : conflicts)
+    for (const Given& conflict : conflicts)
         if (conflict.isThere) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, conflict.keyword);
+    return RC_OK;
+}
+
+static AdmRc need(const admCmdDesc& cmd, std::initializer_list<Given> needed)
+{
+    for (const Given& one : needed)
+        if (!one.isThere) return admRefuse(cmd, RC_SYNTAX, ADM_PARAMETER_MISSING, one.keyword);
     return RC_OK;
 }
 
 static AdmRc checkNames(const admCmdDesc& cmd, const PathOperands& given)
 {
-    if (!given.sourceType || !given.destinationType || (given.isToDrive() && given.library.empty()))
-        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = need(cmd, {{given.sourceType.has_value(), "SRCTYPE"},
+                                    {given.destinationType.has_value(), "DESTTYPE"},
+                                    {!given.isToDrive() || !given.library.empty(), "LIBRARY"}}))
+        return rc;
     return refuse(cmd, {{!given.isToDrive() && !given.library.empty(), "LIBRARY"}, {!given.node.empty(), "NODE"}});
 }
 
@@ -148,10 +157,9 @@ static AdmRc checkAttributes(const admCmdDesc& cmd, const PathOperands& given)
 static AdmRc checkNewPath(const admCmdDesc& cmd, const PathOperands& given)
 {
     const bool isReached = !given.device.empty() || !given.externalManager.empty();
-    const bool lacksDevice = given.isOfServer() && !isReached, lacksLun = given.initiator && given.lun.empty();
-    if (lacksDevice || lacksLun || (given.device == fileDevice && given.directories.empty()))
-        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
-    return RC_OK;
+    return need(cmd, {{!given.isOfServer() || isReached, "DEVICE"},
+                      {!given.initiator || !given.lun.empty(), "LUN"},
+                      {given.device != fileDevice || !given.directories.empty(), "DIRECTORY"}});
 }
 
 // ---- The destination -----------------------------------------------------------------------------------------------

@@ -20,8 +20,9 @@ static AdmRc defineKeyring(admCmdDesc& cmd)
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     file = psInInstance(file);
     TlsContext context;
-    const std::string error =
+    std::string error =
         fileExists(file) ? context.openServer({file, file, "", "", password.text}) : file + " does not exist";
+    if (error.empty() && context.daysLeft() < 0) error = "The certificate in " + file + " has ended";
     if (!error.empty()) {
         outTextf(cmd.out, SSLTCP_ENVIRO_ERROR, error);
         return RC_NOTAVAILABLE;

@@ -8,6 +8,7 @@
 #include "admin/scripts/scripts.h"
 #include "command/admadmin.h"
 #include "command/admlock.h"
+#include "command/outcome.h"
 #include "command/scriptsseen.h"
 #include "kernel/admavail.h"
 #include "kernel/pkthread.h"
@@ -132,6 +133,7 @@ private:
     void obey(const ScriptLine& line, int number);
     void give(std::string text, int number);
     void giveAtOnce(const std::string& text, int number);
+    void forgetErrors() const { (void)admHasFailed(cmd.out, RC_OK); } // only the last command's count
     void beginParallel(int number);
     void endParallel(int number);
 
@@ -166,6 +168,7 @@ AdmRc ScriptRun::checkParameters(const std::vector<ScriptCommand>& commands) con
 
 int ScriptRun::run(const std::vector<ScriptCommand>& commands)
 {
+    forgetErrors();
     for (const ScriptCommand& command : commands) {
         (void)POINT("script.line");
         if (hasEnded) break;
@@ -225,6 +228,7 @@ void ScriptRun::give(std::string text, int number)
     if (parallel) return giveAtOnce(text, number);
     admCmdDesc line = lineOf(cmd, text);
     line.session = session;
+    forgetErrors();
     lastRc = runLine(line, given.isVerbose);
 }
 
@@ -234,6 +238,7 @@ void ScriptRun::beginParallel(int number)
 {
     if (given.previews || parallel) return;
     if (given.isVerbose) outTextf(cmd.out, ADMC_SCRIPT_PARALLEL, given.script, number);
+    forgetErrors();
     parallel = std::make_unique<ThreadGroup>();
 }
 
@@ -345,7 +350,7 @@ AdmRc DoRunScript(admCmdDesc& cmd)
     if (const AdmRc rc = begin(cmd, given.script, running)) return rc;
     if (given.isVerbose) outTextf(cmd.out, ADMC_SCRIPT_STARTED, cmd.name, given.script);
     const int rc = RunScript(cmd, given);
-    if (rc == RC_OK || rc == RC_NOTFOUND) {
+    if (!admHasFailed(cmd.out, rc)) {
         outTextf(cmd.out, given.previews ? ADMC_SCRIPT_PREV_ENDED : ADMC_SCRIPT_ENDED, cmd.name, given.script);
         return RC_OK;
     }

@@ -11,6 +11,7 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
+#include "messages/storage.h"
 #include "platform/file.h"
 
 static constexpr const char* deviceType = "DEVTYPE";
@@ -356,6 +357,13 @@ static const DeviceTypeRow* typeByName(const std::string& typed)
     return nullptr;
 }
 
+static std::string allTypes()
+{
+    std::string names;
+    for (const DeviceTypeRow& row : types()) names += (names.empty() ? "" : ", ") + std::string(row.device.name);
+    return names;
+}
+
 // ---- Reading them --------------------------------------------------------------------------------------------------
 
 AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands)
@@ -421,6 +429,7 @@ AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, 
     const DeviceTypeRow* const type = typeByName(*typed);
     if (!type) {
         outTextf(cmd.out, PVR_DEVTYPE_NOT_ALLOWED, strUpper(*typed));
+        outTextf(cmd.out, DEVCLASS_TYPES, allTypes());
         return RC_SYNTAX;
     }
     to.set(&DeviceClass::deviceType, ssClassNumber(static_cast<std::uint32_t>(type->device.type)));

@@ -134,6 +134,7 @@ namespace
 struct DirectorySpace {
     std::string className, directory;
     FileSystem system{};
+    bool isThere = fileSystemOf(directory, system) == 0;
 };
 } // namespace
 using Space = const DirectorySpace&;
@@ -151,8 +152,10 @@ static Cell size(std::uint64_t bytes)
 static constexpr AdmColumn<DirectorySpace> spaceColumns[] = {
     {{HD_DEVICE_CLASS, 12}, inAll, [](Space s) -> Cell { return s.className; }},
     {{HD_DIR_NAME, 40}, inAll, [](Space s) -> Cell { return s.directory; }},
-    {{HD_ESTCAP_MB, 9, alignRight}, inAll, [](Space s) { return size(s.system.totalBytes); }},
-    {{HD_EST_AVAIL, 9, alignRight}, inAll, [](Space s) { return size(s.system.freeBytes); }},
+    {{HD_ESTCAP_MB, 9, alignRight},
+     inAll,
+     [](Space s) { return s.isThere ? size(s.system.totalBytes) : Cell(RESP_OFFLINE); }},
+    {{HD_EST_AVAIL, 9, alignRight}, inAll, [](Space s) { return s.isThere ? size(s.system.freeBytes) : Cell(); }},
     {{HD_FILESPACE_NAME, 30}, inDetailed, [](Space s) -> Cell { return s.system.name; }},
 };
 
@@ -167,10 +170,8 @@ static AdmRc querySpace(admCmdDesc& cmd)
     if (const AdmRc rc = findClasses(cmd, pattern, found)) return rc;
     AdmTable<DirectorySpace> table(cmd, spaceColumns, format);
     for (const ClassDefinition& one : found)
-        for (const std::string& directory : one.directories) {
-            DirectorySpace row{one.name, directory};
-            if (fileSystemOf(directory, row.system) == 0 && !table.put(row)) return RC_OK;
-        }
+        for (const std::string& directory : one.directories)
+            if (!table.put({one.name, directory})) return RC_OK;
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 

@@ -65,5 +65,8 @@ AdmValue stateList(std::vector<VolumeState>& to);
 // Somebody else works through the volume.
 [[nodiscard]] AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::string& volume);
 
+// Before a volume is refused that cannot be used: when there is no such file, how it gets made.
+void admTellMissingFile(const admCmdDesc& cmd, const std::string& volume);
+
 // VARY for a volume that is neither the database's nor the log's.
 AdmRc admVaryDiskVolume(const admCmdDesc& cmd, std::string name, bool waits, bool online);

@@ -12,6 +12,7 @@
 #include "messages/command.h"
 #include "messages/drm.h"
 #include "messages/schedule.h"
+#include "messages/storage.h"
 #include "platform/file.h"
 
 // ---- DEFINE VOLUME -------------------------------------------------------------------------------------------------
@@ -34,11 +35,17 @@ static bool isVolumeName(const std::string& name)
            std::none_of(name.begin(), name.end(), isBad);
 }
 
+void admTellMissingFile(const admCmdDesc& cmd, const std::string& volume)
+{
+    if (pkIsAbsolutePath(volume) && !fileExists(volume)) outTextf(cmd.out, SS_VOLUME_FILE_MISSING, volume);
+}
+
 static AdmRc define(const admCmdDesc& cmd, VolumeRequest volume)
 {
     const std::string typed = volume.name;
     tmTxn txn(HERE);
     const SsRc rc = txn ? ssDefineVolume(txn, volume) : ssNoMemory;
+    if (rc == ssVolNotAvailable) admTellMissingFile(cmd, volume.name);
     if (rc == ssNoPool) return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_NOT_DEFINED, volume.pool);
     if (rc == ssPoolKeepsVolumes) return admRefuse(cmd, RC_DEFVOL_FAIL, ADM_DEFVOL_FAIL_SNAPLOCK);
     if (rc == ssOffsiteNeedsCopy) return admRefuse(cmd, RC_SYNTAX, ADM_OPTION_INV_PRIMARYVOL, "OFFSITE");
@@ -98,6 +105,7 @@ static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
         if (definition.count > 1) std::snprintf(suffix, sizeof suffix, "%03X", number);
         const auto file = std::make_shared<psVolumeFormat>(base + suffix, definition.megabytes);
         if (!file->isNew()) continue;
+        file->tellNewFolder(cmd.out);
         if (const AdmRc rc = make(cmd, definition, file)) return rc;
         made++;
     }

@@ -1,11 +1,11 @@
 // The receivers FILE, with a record of fixed length for each event, and FILETEXT, with lines for people. Both add to
 // what their file holds, behind whole records or lines only: a part of one, left by a full disk or a crash, harms none
 // of the others.
-#include "platform/file.h"
 #include <algorithm>
 
 #include "kernel/paths.h"
 #include "output/format.h"
+#include "output/logfile.h"
 #include "output/receivers/receiver.h"
 #include "output/receivers/record.h"
 
@@ -15,11 +15,11 @@ class EventFile : public EventWriter
 {
 public:
     using Format = std::string(const Event& event);
-    EventFile(File file, Format* format, std::uint64_t unit) : file(std::move(file)), format(format), unit(unit) {}
+    EventFile(LogFile log, Format* format, std::uint64_t unit) : log(std::move(log)), format(format), unit(unit) {}
     std::string write(const Event& event) override;
 
 private:
-    File file;
+    LogFile log;
     Format* const format;
     const std::uint64_t unit; // events begin at its multiples
 };
@@ -27,6 +27,7 @@ private:
 
 std::string EventFile::write(const Event& event)
 {
+    File& file = log.current();
     std::uint64_t end;
     if (const int error = file.size(end)) return fileErrorText(error);
     end = (end + unit - 1) / unit * unit;
@@ -54,9 +55,9 @@ static std::unique_ptr<EventWriter> openTo(const std::string& path, EventFile::F
                                            std::string& reason)
 {
     if (path.empty()) return nullptr;
-    File file;
-    const int error = file.open(psInInstance(path), fileWrite | fileCreate);
-    if (!error) return std::make_unique<EventFile>(std::move(file), format, unit);
+    LogFile log;
+    const int error = log.open(psInInstance(path), fileWrite | fileCreate);
+    if (!error) return std::make_unique<EventFile>(std::move(log), format, unit);
     reason = path + ": " + fileErrorText(error);
     return nullptr;
 }

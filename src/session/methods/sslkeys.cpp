@@ -62,6 +62,15 @@ static std::string ciphersOf(const std::string& codes)
     return names.empty() ? codes : names;
 }
 
+static void warnOfEnd(const std::string& database, int daysLeft)
+{
+    static constexpr int soon = 30;
+    if (daysLeft < 0)
+        outMsgf(SSLTCP_CERT_ENDED, database);
+    else if (daysLeft <= soon)
+        outMsgf(SSLTCP_CERT_ENDS, database, daysLeft);
+}
+
 static SslKeyringSource keyringSource;
 void sslSetKeyringSource(SslKeyringSource source) { keyringSource = source; }
 
@@ -80,7 +89,10 @@ std::shared_ptr<const TlsContext> sslEnviroOpen()
         error = context->openServer(
             {database, database, "", ciphersOf(platformOptions.sslCiphersTls.get()), password.text});
     }
-    if (error.empty()) return context;
+    if (error.empty()) {
+        warnOfEnd(database, context->daysLeft());
+        return context;
+    }
     outMsgf(SSLTCP_ENVIRO_ERROR, error);
     return nullptr;
 }

@@ -1,5 +1,6 @@
 // Disk volumes as they are defined, changed and deleted. A file becomes a volume only when nothing is in its first
 // page: it could be somebody else's. What comes online or goes offline by a change does so when that has committed.
+#include <cerrno>
 #include <cstdio>
 
 #include "kernel/paths.h"
@@ -69,8 +70,9 @@ static SsRc openNew(DsVolume& volume, DiskVolume& row)
 static SsRc measure(const std::string& path, DiskVolume& row)
 {
     blkDisk disk;
-    if (blkDiskOpen(path, BlkCache::use, disk)) return ssVolNotAvailable;
-    if (disk.pages < 2) return ssVolNotAvailable;
+    const int error = blkDiskOpen(path, BlkCache::use, disk);
+    if (error == ENXIO || (!error && disk.pages < 2)) return ssVolNoRoom;
+    if (error) return ssVolNotAvailable;
     if (disk.pages - 1 > bvMaxCapacity) return ssVolTooLarge;
     row.pages = row.deviceBlocks = static_cast<std::uint32_t>(disk.pages);
     return ssOk;
