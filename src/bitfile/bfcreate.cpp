@@ -171,8 +171,10 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const Bf
         const BfRc rc = part->open.byAgent ? BfCloseOpenAggr(*part) : bfOk;
         return rc ? std::optional(rc) : std::nullopt;
     }
-    if (!fits(part->open, object, &agent))
+    if (!fits(part->open, object, &agent)) {
+        bfEndRtrv(session); // the agent may need the drive
         if (const std::optional<BfRc> rc = openAtAgent(*part, object, pool, agent); rc != bfOk) return rc;
+    }
     BfTxn::Open& open = part->open;
     const BfAgentObject next{open.id, open.files.empty(), !open.takesMore, object.node, object.group, header};
     std::uint64_t length = 0;

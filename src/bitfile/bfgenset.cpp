@@ -10,6 +10,8 @@
 
 static constexpr std::size_t frameSize = 32'768, frameHead = vb::FramedData::data.offset;
 
+static constexpr std::size_t noRoom = 1; // for a checksum: the next verb's counts this one, too
+
 static std::size_t checkPlace(std::uint32_t code) // 0: no verb of a set
 {
     switch (code) {
@@ -22,7 +24,13 @@ static std::size_t checkPlace(std::uint32_t code) // 0: no verb of a set
     case VB_EndFramedData:
         return 32;
     case VB_ObjectSetTOCIndex:
+    case bfSetEnd:
         return 20;
+    case VB_ObjectSetTOC:
+        return 150;
+    case VB_ObjectSetVol:
+    case VB_ObjectSetMTOC:
+        return noRoom;
     default:
         return 0;
     }
@@ -65,10 +73,13 @@ BfSetOutput::BfSetOutput(AsSdVolumes volumes, std::uint64_t set) : stream(std::m
 
 SsRc BfSetOutput::put(std::span<std::byte> verb)
 {
+    const std::size_t place = checkPlace(verbReadHeader(verb.data()).code);
     crc = Crc32Update(crc, verb);
-    std::byte* const check = verb.data() + checkPlace(verbReadHeader(verb.data()).code);
-    check[0] = std::byte{1};
-    putBe32(check + 1, crc);
+    bytes += verb.size();
+    if (place != noRoom) {
+        verb[place] = std::byte{1};
+        putBe32(&verb[place + 1], crc);
+    }
     return failed = stream.write(verb);
 }
 
@@ -76,6 +87,7 @@ SsRc BfSetOutput::write(VerbBuilder& verb, BfSetPlace* place)
 {
     if (place) {
         place->crc = crc;
+        place->bytesBefore = bytes;
         stream.tellPlace(place->at);
     }
     return put(verb.finish());
@@ -95,10 +107,12 @@ SsRc BfSetOutput::writeWithoutData(VerbBuilder& entry, std::uint64_t object, BfS
     return rc ? rc : endObject(object, bfSetNoData);
 }
 
-SsRc BfSetOutput::endNode()
+SsRc BfSetOutput::writeIndex(VerbCode code, std::uint64_t length)
 {
-    VerbBuilder index(VB_ObjectSetTOCIndex); // an empty one
-    return write(index);
+    VerbBuilder index(VB_ObjectSetTOCIndex);
+    const std::span<std::byte> verb = index.set(vb::ObjectSetTOCIndex::tocLength, length).finish();
+    verbWriteHeader(verb.data(), code, verb.size());
+    return put(verb);
 }
 
 // What an object's data begins with as it is stored, the verb with which it came, does not go into the set; but for
@@ -234,15 +248,21 @@ SsRc BfSetInput::next(std::vector<std::byte>& verb)
     const VerbHeader header = verbReadHeader(verb.data());
     const std::size_t place = checkPlace(header.code);
     const bool isVerb = header.hasMagic && place && header.headerSize == longVerbHeader;
-    if (!isVerb || header.size < verbFind(header.code)->fixedSize || header.size > longVerbLimit) return refuse();
+    const VerbInfo* const form = verbFind(header.code == bfSetEnd ? VB_ObjectSetTOCIndex : header.code);
+    if (!isVerb || header.size < form->fixedSize || header.size > longVerbLimit) return refuse();
     verb.resize(header.size);
     if (const SsRc rc = stream.read(std::span(verb).subspan(longVerbHeader))) return rc;
+    if (place == noRoom) {
+        crc = Crc32Update(crc, verb);
+        return ssOk;
+    }
     const std::uint32_t written = be32(&verb[place + 1]);
     const bool hasCheck = verb[place] == std::byte{1};
     std::fill_n(&verb[place], 1 + sizeof written, std::byte{0});
     crc = Crc32Update(crc, verb);
     if (!hasCheck || crc != written) return refuse();
     stream.noteSound();
+    isInNode = header.code == VB_ObjectSetInsNorm || (isInNode && header.code != VB_ObjectSetTOCIndex);
     return ssOk;
 }
 

@@ -6,6 +6,7 @@
 //     output.write(header);                           // a node's, then its filespaces
 //     output.writeObject(storage, entry, id, bytes);  // as often as there are some
 //     output.endNode();
+//     output.settle();                                // now the places of all that are known, and can be written, too
 //     if (SsRc rc = output.close()) return rc;
 //     ... the volume history names output.volumes(), which has lasted ...
 //     output.keep();
@@ -17,12 +18,14 @@
 
 struct BfSetPlace { // where a verb begins; whoever knows it need not read what stands before
     AsSdPlace at{};
-    std::uint32_t crc = 0; // of all that
+    std::uint32_t crc = 0;         // of all that
+    std::uint64_t bytesBefore = 0; // as many; not kept, only who writes the set knows it
 };
 std::string bfPutSetPlace(const BfSetPlace& place); // to be kept
 BfSetPlace bfTakeSetPlace(std::string_view kept);   // the set's begin when it is none
 
 inline constexpr std::uint8_t bfSetObjectWhole = 0, bfSetObjectCut = 1, bfSetNoData = 5; // fixed: stored
+inline constexpr auto bfSetEnd = static_cast<VerbCode>(0x1A00); // in the form of an ObjectSetTOCIndex
 
 class BfSetOutput
 {
@@ -30,7 +33,7 @@ public:
     BfSetOutput(AsSdVolumes volumes, std::uint64_t set);
 
     [[nodiscard]] SsRc open() { return stream.open(); }
-    // That needs no data. Its place is known when the stream is closed.
+    // That needs no data. Its place is known when the stream is settled or closed.
     [[nodiscard]] SsRc write(VerbBuilder& verb, BfSetPlace* place = nullptr);
     [[nodiscard]] SsRc writeWithoutData(VerbBuilder& entry, std::uint64_t object,
                                         BfSetPlace* place = nullptr); // a filespace, a directory
@@ -38,8 +41,10 @@ public:
     // and says of the object that it is not whole.
     [[nodiscard]] BfRc writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t object, std::uint64_t& bytes,
                                    BfSetPlace* place = nullptr);
-    [[nodiscard]] SsRc endNode();
-    [[nodiscard]] SsRc close() { return stream.close(); }
+    [[nodiscard]] SsRc endNode() { return writeIndex(VB_ObjectSetTOCIndex, 0); }
+    [[nodiscard]] SsRc writeIndex(VerbCode code, std::uint64_t length); // behind so many bytes; also bfSetEnd
+    [[nodiscard]] SsRc settle() { return stream.endBlock(); }
+    [[nodiscard]] SsRc close() { return stream.close(); } // also when what was written since settle() found no room
 
     SsRc failure() const { return failed; }
     const std::vector<std::string>& volumes() const { return stream.volumes(); }
@@ -52,6 +57,7 @@ private:
 
     AsSdOutput stream;
     std::uint32_t crc = 0;
+    std::uint64_t bytes = 0;
     SsRc failed = ssOk;
 };
 
@@ -64,6 +70,7 @@ public:
     [[nodiscard]] SsRc open(const BfSetPlace& from = {});
     BfSetPlace place() const { return {stream.place(), crc}; } // of the next verb
     [[nodiscard]] SsRc next(std::vector<std::byte>& verb);
+    bool isWithinNode() const { return isInNode; } // where no set can end
     // Passes over what stands before the node's part, whose header it gives.
     [[nodiscard]] SsRc find(std::uint64_t part, std::vector<std::byte>& header);
 
@@ -73,6 +80,7 @@ private:
     AsSdInput stream;
     const std::vector<std::byte> itsHeader;
     std::uint32_t crc = 0;
+    bool isInNode = true;
 };
 
 // The number of the set that the volume belongs to. ssDamaged: to none, after a message.

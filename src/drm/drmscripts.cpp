@@ -14,6 +14,7 @@
 #include "messages/admin.h"
 #include "messages/drm.h"
 #include "messages/output.h"
+#include "messages/schedule.h"
 #include "platform/file.h"
 #include "platform/filesystem.h"
 

@@ -28,13 +28,14 @@
 #include "messages/bitfile.h"
 #include "messages/export.h"
 #include "messages/inventory.h"
+#include "movement/setcontents.h"
 #include "output/displayname.h"
 #include "output/format.h"
 #include "output/outmsg.h"
 #include "policy/pmset.h"
 #include "storage/sstables.h"
 
-static constexpr std::uint8_t filespaceRecord = 8, formatLevel = 4; // fixed: stored
+static constexpr std::uint8_t filespaceRecord = 8; // fixed: stored
 
 namespace
 {
@@ -92,14 +93,7 @@ private:
     BfSetOutput output;
     BfSession storage;
     ImObjectSet set;
-    struct OfNode {
-        std::uint64_t items = 0, failed = 0;
-        std::optional<TocDestination> destination{}; // of the table of contents
-        bool needsContents = false;
-        TocEntries contents{};
-    };
-    std::deque<OfNode> ofNodes;    // that are in the set
-    std::deque<BfSetPlace> places; // of their headers
+    std::deque<BackupSetPart> parts; // of the set's nodes
     std::map<std::uint32_t, std::string> classNames;
     std::vector<std::int32_t> shreddingPools; // from which nothing may be taken
     std::uint64_t numberInNode = 0;
@@ -397,7 +391,7 @@ void BackupSet::nameMissing(std::uint64_t id) const
 bool BackupSet::countMissing()
 {
     failed++;
-    ofNodes.back().failed++;
+    parts.back().failed++;
     return true;
 }
 
@@ -438,13 +432,13 @@ bool BackupSet::write(const BackupSetNode& node, const BackupObject& backup, std
 {
     VerbBuilder entry = entryOf(node, backup, size);
     std::uint64_t written = 0;
-    OfNode& own = ofNodes.back();
-    BfSetPlace* const place = own.destination ? &own.contents.placeOfNext() : nullptr;
+    BackupSetPart& own = parts.back();
+    BfSetPlace* const place = &own.contents.placeOfNext();
     const BfRc rc = size ? output.writeObject(storage, entry, backup.id, written, place)
                     : output.writeWithoutData(entry, backup.id, place) ? bfSinkFailed
                                                                        : bfOk;
     if (rc) return noteMissing(rc, backup.id);
-    if (place) own.contents.add(Verb(entry.finish()));
+    own.contents.add(Verb(entry.finish()));
     items++;
     own.items++;
     bytes += written;
@@ -508,16 +502,16 @@ bool BackupSet::writeHeader(const BackupSetNode& node, const ImSetOfNode& part)
         .set(V::date, set.date)
         .set(V::objId, part.id)
         .set(V::serverName, admGetServerName())
-        .set(V::formatLevel, formatLevel)
+        .set(V::formatLevel, setFormatLevel)
         .set(V::dataType, smDataTypeToWire(part.data));
-    const SsRc rc = output.write(header, &places.emplace_back());
+    const SsRc rc = output.write(header, &parts.back().begin);
     return !rc || tellOutput(rc);
 }
 
 void BackupSet::notePlaces()
 {
-    for (std::size_t i = 0; i < places.size(); i++)
-        set.nodes[i].streamPlace = imStreamPlace({request.id, set.nodes[i].id, bfPutSetPlace(places[i])});
+    for (std::size_t i = 0; i < parts.size(); i++)
+        set.nodes[i].streamPlace = imStreamPlace({request.id, set.nodes[i].id, bfPutSetPlace(parts[i].begin)});
 }
 
 bool BackupSet::writeFilespace(const BackupSetNode& node, const Filespace& fs)
@@ -526,7 +520,7 @@ bool BackupSet::writeFilespace(const BackupSetNode& node, const Filespace& fs)
     VerbBuilder entry = newEntry(node, fs);
     entry.set(V::objType, filespaceRecord).set(V::objInfo, std::as_bytes(std::span(fs.info)));
     const SsRc rc = output.writeWithoutData(entry, 0);
-    if (!rc && ofNodes.back().destination) ofNodes.back().contents.add(Verb(entry.finish()));
+    if (!rc) parts.back().contents.add(Verb(entry.finish()));
     return !rc || tellOutput(rc);
 }
 
@@ -553,11 +547,9 @@ bool BackupSet::writeNode(const BackupSetNode& node)
     part.data = static_cast<std::uint8_t>(node.data);
     if (imAssignObjId(part.id)) return tellOutput(ssInternal);
     for (const Filespace& fs : node.filespaces) part.filespaces.push_back(fs.name);
+    set.nodes.push_back(part);
+    parts.push_back({node});
     if (!writeHeader(node, part)) return false;
-    set.nodes.push_back(std::move(part));
-    ofNodes.emplace_back();
-    ofNodes.back().destination = node.contents;
-    ofNodes.back().needsContents = node.needsContents;
     numberInNode = 0;
     for (const Filespace& fs : node.filespaces)
         if (!writeFilespace(node, fs)) return false;
@@ -587,7 +579,8 @@ bool BackupSet::tellOutput(SsRc rc) const
     return false;
 }
 
-// What went wrong with one node harms no other, as long as the volumes take what comes.
+// What went wrong with one node harms no other, as long as the volumes take what comes. They tell places until they are
+// settled.
 bool BackupSet::leaveOut(const BackupSetNode& node, std::size_t nodesBefore)
 {
     if (isCancelled() || output.failure()) return false;
@@ -595,9 +588,9 @@ bool BackupSet::leaveOut(const BackupSetNode& node, std::size_t nodesBefore)
     lacksNodes = true;
     if (set.nodes.size() == nodesBefore) return true;
     set.nodes.pop_back();
-    ofNodes.pop_back();
-    places.pop_back();
-    const SsRc rc = output.endNode();
+    SsRc rc = output.endNode();
+    if (!rc) rc = output.settle();
+    parts.pop_back();
     return !rc || tellOutput(rc);
 }
 
@@ -611,7 +604,13 @@ bool BackupSet::writeNodes()
     }
     bfEndRtrv(storage);
     if (set.nodes.empty()) return hasNothingNew && !lacksNodes;
-    if (const SsRc rc = output.close()) return tellOutput(rc);
+    SsRc rc = output.settle();
+    if (!rc) {
+        rc = writeSetContents(output, request.volumes.devClass->name, set, parts);
+        if (rc == ssNoSpace) outDiagf(HERE, "The contents of backup set %s found no room in it.", request.name.c_str());
+        if (!rc || rc == ssNoSpace) rc = output.close();
+    }
+    if (rc) return tellOutput(rc);
     notePlaces();
     return true;
 }
@@ -620,16 +619,16 @@ void BackupSet::tellEnd() const
 {
     for (const std::string& volume : output.volumes())
         outTextLogf(procListener(), IM_OBJSET_VOLUME_USED, request.name, volume);
-    for (std::size_t i = 0; i < ofNodes.size(); i++) {
-        const std::string node = admNodeNameForId(set.nodes[i].node), count = std::to_string(ofNodes[i].items);
+    for (std::size_t i = 0; i < parts.size(); i++) {
+        const std::string node = admNodeNameForId(set.nodes[i].node), count = std::to_string(parts[i].items);
         const std::string dataType = imDataTypeName(set.nodes[i].data);
-        if (ofNodes[i].failed)
+        if (parts[i].failed)
             outTextLogf(procListener(), IM_OBJSET_GEN_COMPLETED_WARNING, node, request.name, count,
-                        std::to_string(ofNodes[i].failed), dataType);
+                        std::to_string(parts[i].failed), dataType);
         else
             outTextLogf(procListener(), IM_OBJSET_GEN_COMPLETED_SUCCESS, node, request.name, count, dataType);
     }
-    outTextLogf(procListener(), IM_BKSET_COMPLETED, request.command, static_cast<int>(ofNodes.size()),
+    outTextLogf(procListener(), IM_BKSET_COMPLETED, request.command, static_cast<int>(parts.size()),
                 static_cast<int>(request.nodes.size()));
 }
 
@@ -648,14 +647,14 @@ void BackupSet::remove(const ImSetOfNode& part) const
 bool BackupSet::storeContents()
 {
     bool isComplete = true;
-    for (std::size_t i = 0; i < ofNodes.size(); i++) {
-        OfNode& own = ofNodes[i];
+    for (std::size_t i = 0; i < parts.size(); i++) {
+        BackupSetPart& own = parts[i];
         const ImSetOfNode& part = set.nodes[i];
         const std::string nodeName = admNodeNameForId(part.node);
-        if (!own.destination) continue;
+        if (!own.node.contents) continue;
         const TocRc rc =
-            tocStore(storage, {part.id, part.node, nodeName, *own.destination}, own.contents, procListener());
-        if (!rc || !own.needsContents) continue;
+            tocStore(storage, {part.id, part.node, nodeName, *own.node.contents}, own.contents, procListener());
+        if (!rc || !own.node.needsContents) continue;
         outTextLogf(procListener(), IM_OBJSET_RQD_TOC_FAILED, nodeName, request.name, imDataTypeName(part.data));
         remove(part);
         isComplete = false;

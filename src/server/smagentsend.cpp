@@ -1,6 +1,7 @@
 #include "server/smagentsend.h"
 
 #include "command/admres.h"
+#include "device/pvr.h"
 #include "device/pvrlanfree.h"
 #include "server/smagent.h"
 #include "session/data/smdata.h"
@@ -70,6 +71,7 @@ std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const Bf
     if (asDescribeShared(place.txn, place.stored, segments, volumes)) return {};
     for (AgentVolume& volume : volumes)
         if (!findForAgent(sess, how, place.length, volume)) return {};
+    PvrKeep::giveUp(); // the agent may need the drive
     if (!order(sess, how, place, segments, volumes)) return bfSinkFailed;
     const std::uint64_t before = sent;
     const BfRc rc = awaitEnd(sess, sent);

@@ -6,6 +6,7 @@
 #include "bitfile/bfagent.h"
 #include "command/admres.h"
 #include "db/db.h"
+#include "device/pvr.h"
 #include "device/pvrlanfree.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
@@ -134,6 +135,7 @@ bool Agent::lendVolume(const Verb& question, AsAgentStore& store)
         answer.set(serverId, dbGetInstallId()); // stands in the blocks of tapes
         agentPutVolume(answer, volume);
         lent = volume.isNewScratch ? "*SCRATCH*" : volume.name;
+        PvrKeep::giveUp(); // it may need the drive
     }
     return send(sess, answer) == 0;
 }

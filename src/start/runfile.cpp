@@ -1,5 +1,6 @@
 // The start mode RUNFILE: starts the server for the commands of a file and stops it when they are done, so that servers
 // can be set up without a person at the console. A command that fails does not keep the others from being given.
+#include "admin/database/backuptrigger.h"
 #include "command/command.h"
 #include "command/scriptline.h"
 #include "kernel/admavail.h"
@@ -45,6 +46,7 @@ int runCommandFile(StartRequest& request)
         return 2;
     }
     request.console = false;
+    admHaltSoon();
     std::vector<ScriptCommand> commands;
     if (!readCommands(words[1], commands) || startSteps(request)) return 1;
     const bool isGood = giveCommands(commands);

@@ -50,10 +50,11 @@ static const Word* findWord(std::string_view piece)
 
 bool HtUrlToContext(std::string_view url, HtContext& context)
 {
-    static constexpr std::string_view more = "?skip=";
     context = {};
     const std::size_t path = std::min(url.find('?'), url.size());
-    if (url.substr(path).starts_with(more)) context.skip = AToInt64(url.substr(path + more.size()));
+    const HtForm more(url.substr(std::min(path + 1, url.size())));
+    context.view = {std::string(more.get("find")), std::string(more.get("order")), std::string(more.get("day")),
+                    static_cast<std::size_t>(AToInt64(more.get("skip")))};
     url = url.substr(0, path);
     while (!url.empty() && url != "/") {
         const std::string_view rest = url;
@@ -67,6 +68,19 @@ bool HtUrlToContext(std::string_view url, HtContext& context)
         context.path.push_back({word->type, word->type == HtType::object ? name : strUpper(name)});
     }
     return true;
+}
+
+std::string HtViewToUrl(const HtView& view)
+{
+    std::string url;
+    const auto add = [&url](const char* name, const std::string& value) {
+        if (!value.empty()) url += (url.empty() ? "?" : "&") + std::string(name) + "=" + HtConvertToURLFormat(value);
+    };
+    add("find", view.find);
+    add("order", view.order);
+    add("day", view.day);
+    add("skip", view.skip ? std::to_string(view.skip) : "");
+    return url;
 }
 
 std::string HtContextToUrl(const HtContext& context)

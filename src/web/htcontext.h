@@ -15,10 +15,19 @@ struct HtElement {
     std::string name;
 };
 
+// What of a long list is shown, and how: "?find=alice&order=-3&skip=500".
+struct HtView {
+    std::string find{};   // words that stand in each row
+    std::string order{};  // the number of a column; with "-" before it: from the end
+    std::string day{};    // of what has happened: "2031-05-17"
+    std::size_t skip = 0; // so many rows stand on the pages before
+};
+std::string HtViewToUrl(const HtView& view);
+
 struct HtContext {
     std::vector<HtElement> path{};
-    std::string fixed{};  // the name of a page that is none of these: "/COMMAND"
-    std::size_t skip = 0; // "?skip=500": so many objects of a long list stand on the pages before
+    std::string fixed{}; // the name of a page that is none of these: "/COMMAND"
+    HtView view{};
 
     const HtElement* last(std::size_t back = 0) const
     {

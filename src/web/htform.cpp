@@ -4,7 +4,9 @@
 //     $PP1, $PP2, ...     words of the command, in this order
 //     $COMMAND0, ...      ends a command; the next one begins
 //     $TEXTLINES          one command for each line of it, which is the last word there
-//     $RETURN             the page to go on with
+//     $RETURN, $FORM      the page to go on with, and that of the form
+//     $SECRET             the name of a field that nothing keeps
+//     $WAS.keyword        what is set now: only what differs from it is changed
 //     any other name      a keyword
 #include <algorithm>
 
@@ -22,17 +24,19 @@ namespace
 class FormWriter
 {
 public:
-    explicit FormWriter(HtPage& page) : html(page.html) {}
-    void write(const IdField& field);
+    explicit FormWriter(HtPage& page) : page(page), html(page.html) {}
+    void write(IdField field);
 
 private:
-    void hidden(const IdField& field);
+    void hidden(const std::string& name, const std::string& value);
+    void literal(const IdField& field);
     void input(const IdField& field);
-    void text(const IdField& field, bool isPassword);
-    void list(const IdField& field, bool takesMany);
+    void text(const IdField& field);
+    void list(const IdField& field);
     void radio(const IdField& field);
     void lines(const IdField& field);
 
+    HtPage& page;
     Html& html;
     int words = 0, commands = 0;
     std::string name; // of the field that is being written
@@ -41,40 +45,51 @@ private:
 
 static std::string firstChoice(const IdField& field) { return field.choices.empty() ? "" : field.choices.front(); }
 
-void FormWriter::hidden(const IdField& field)
+void FormWriter::hidden(const std::string& of, const std::string& value)
 {
-    const std::string value = firstChoice(field);
-    const bool isWord = field.parm.input == IdInput::literal && field.parm.format == IdFormat::positional;
-    html << "<input type=\"hidden\" name=\"" << name << "\" value=\""
-         << (isWord && field.parm.value.empty() ? field.parm.name : value) << "\">";
+    html << "<input type=\"hidden\" name=\"" << of << "\" value=\"" << value << "\">";
 }
 
-void FormWriter::text(const IdField& field, bool isPassword)
+void FormWriter::literal(const IdField& field)
+{
+    const bool isWord = field.parm.input == IdInput::literal && field.parm.format == IdFormat::positional;
+    hidden(name, isWord && field.parm.value.empty() ? field.parm.name : firstChoice(field));
+}
+
+void FormWriter::text(const IdField& field)
 {
     constexpr std::uint32_t widest = 50;
     const std::uint32_t length = std::max<std::uint32_t>(field.parm.length, 1);
-    html << "<input name=\"" << name << "\" size=\"" << static_cast<int>(std::min(length, widest)) << "\" maxlength=\""
-         << static_cast<int>(length) << "\" value=\"" << field.usual << "\"";
+    const bool isPassword = field.parm.input == IdInput::password;
+    if (isPassword) hidden("$SECRET", name);
+    html << "<input id=\"" << page.fieldId() << "\" name=\"" << name << "\" size=\""
+         << static_cast<int>(std::min(length, widest)) << "\" maxlength=\"" << static_cast<int>(length) << "\" value=\""
+         << field.usual << "\"";
     if (isPassword) html << " type=\"password\" autocomplete=\"new-password\"";
     if (field.parm.format == IdFormat::positional) html << " required";
     html << ">";
 }
 
-// A keyword that need not be given has an empty choice.
-void FormWriter::list(const IdField& field, bool takesMany)
+// A keyword that need not be given has an empty choice, with which one that is set can be taken away.
+void FormWriter::list(const IdField& field)
 {
-    constexpr std::size_t mostRows = 6;
-    html << "<select name=\"" << name << "\"";
-    if (takesMany) html << " multiple size=\"" << static_cast<int>(std::min(field.choices.size(), mostRows)) << "\"";
-    html << ">";
-    if (!takesMany && field.usual.empty() && field.parm.format == IdFormat::keyword)
-        html << "<option value=\"\"></option>";
+    constexpr std::size_t fewestRows = 2, mostRows = 6;
+    const bool takesMany = field.parm.input == IdInput::multiList;
+    const auto isSelected = [&](const std::string& choice) {
+        const IdNames chosen = takesMany ? idList(field.usual) : IdNames{field.usual};
+        return std::find(chosen.begin(), chosen.end(), choice) != chosen.end();
+    };
     std::vector<std::string> choices = field.choices;
-    if (!field.usual.empty() && std::find(choices.begin(), choices.end(), field.usual) == choices.end())
+    if (!takesMany && !field.usual.empty() && std::find(choices.begin(), choices.end(), field.usual) == choices.end())
         choices.insert(choices.begin(), field.usual);
+    html << "<select id=\"" << page.fieldId() << "\" name=\"" << name << "\"";
+    if (takesMany)
+        html << " multiple size=\"" << static_cast<int>(std::clamp(choices.size(), fewestRows, mostRows)) << "\"";
+    html << ">";
+    if (!takesMany && field.parm.format == IdFormat::keyword) html << "<option value=\"\">-</option>";
     for (const std::string& choice : choices) {
         html << "<option value=\"" << choice << "\"";
-        if (choice == field.usual) html << " selected";
+        if (isSelected(choice)) html << " selected";
         html << ">" << choice << "</option>";
     }
     html << "</select>";
@@ -84,6 +99,7 @@ void FormWriter::radio(const IdField& field)
 {
     for (const std::string& choice : field.choices) {
         html << "<label><input type=\"radio\" name=\"" << name << "\" value=\"" << choice << "\"";
+        if (&choice == field.choices.data()) html << " id=\"" << page.fieldId() << "\"";
         if (choice == field.usual) html << " checked";
         html << "> " << choice << "</label> ";
     }
@@ -91,8 +107,11 @@ void FormWriter::radio(const IdField& field)
 
 void FormWriter::lines(const IdField& field)
 {
-    html << "<textarea name=\"" << name << "\" cols=\"60\" rows=\"10\">\n";
-    for (const std::string& line : field.choices) html << line << "\n";
+    html << "<textarea id=\"" << page.fieldId() << "\" name=\"" << name << "\" cols=\"60\" rows=\"10\">\n";
+    if (!field.usual.empty())
+        html << field.usual;
+    else
+        for (const std::string& line : field.choices) html << line << "\n";
     html << "</textarea>";
 }
 
@@ -101,33 +120,40 @@ void FormWriter::input(const IdField& field)
     switch (field.parm.input) {
     case IdInput::list:
     case IdInput::multiList:
-        return list(field, field.parm.input == IdInput::multiList);
+        return list(field);
     case IdInput::radio:
         return radio(field);
     case IdInput::onOff: {
         IdField choice = field;
         choice.choices = {"YES", "NO"};
-        return list(choice, false);
+        return list(choice);
     }
     case IdInput::textLines:
         return lines(field);
     default:
-        return text(field, field.parm.input == IdInput::password);
+        return text(field);
     }
 }
 
-void FormWriter::write(const IdField& field)
+void FormWriter::write(IdField field)
 {
     const IdInput kind = field.parm.input;
-    name = kind == IdInput::textLines                  ? "$TEXTLINES"
-           : kind == IdInput::command                  ? "$COMMAND" + std::to_string(commands++)
-           : kind == IdInput::information              ? ""
-           : field.parm.format == IdFormat::positional ? "$PP" + std::to_string(++words)
-                                                       : field.parm.name;
-    if (kind == IdInput::literal || kind == IdInput::command) return hidden(field);
-    html << "<tr><th>" << idTitle(field.parm.title, field.parm.name) << "</th><td>";
-    if (kind != IdInput::information) input(field);
-    html << "</td></tr>\n";
+    const bool isKeyword = field.parm.format == IdFormat::keyword;
+    const std::string title = idTitle(field.parm.title, field.parm.name);
+    if (kind == IdInput::information) {
+        html << "<p>" << title << "</p>";
+        return;
+    }
+    name = kind == IdInput::textLines ? "$TEXTLINES"
+           : kind == IdInput::command ? "$COMMAND" + std::to_string(commands++)
+           : isKeyword                ? field.parm.name
+                                      : "$PP" + std::to_string(++words);
+    if (kind == IdInput::literal || kind == IdInput::command) return literal(field);
+    if (isKeyword && idIsSelect(field.parm.usual)) hidden("$WAS." + name, field.usual);
+    if (page.typed && kind != IdInput::password) field.usual = page.typed->getAll(name);
+    page.beginField(title);
+    input(field);
+    page.endField();
 }
 
 static bool isShown(const IdField& field)
@@ -135,14 +161,25 @@ static bool isShown(const IdField& field)
     return field.parm.input != IdInput::literal && field.parm.input != IdInput::command;
 }
 
+// Of its command, whose words come first.
+static void linkToHelp(HtPage& page, const std::vector<IdField>& fields)
+{
+    std::string path = "/HELP";
+    for (std::size_t i = 0; i < fields.size() && i < 2; i++)
+        if (fields[i].parm.input == IdInput::literal && fields[i].parm.value.empty()) path += "/" + fields[i].parm.name;
+    page.html << "<p><a target=\"_blank\" href=\"" << page.url(path) << "\">" << HT_HELP << "</a></p>";
+}
+
 void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtContext& returnTo)
 {
+    linkToHelp(page, fields);
     if (std::none_of(fields.begin(), fields.end(), isShown)) page.paragraph(HT_CONFIRM_ACTION);
     page.beginForm("/COMMANDPOST");
-    page.html << "<input type=\"hidden\" name=\"$RETURN\" value=\"" << HtContextToUrl(returnTo) << "\"><table>";
+    page.html << "<input type=\"hidden\" name=\"$RETURN\" value=\"" << HtContextToUrl(returnTo)
+              << "\"><input type=\"hidden\" name=\"$FORM\" value=\"" << HtContextToUrl(page.at) << "\">";
     FormWriter writer(page);
     for (const IdField& field : fields) writer.write(field);
-    page.html << "</table><p><button>" << HT_FINISH_TEXT
+    page.html << "<p><button>" << HT_FINISH_TEXT
               << "</button><button class=\"other\" name=\"COMMANDCANCEL\" value=\"1\" formnovalidate>" << HT_CANCEL_TEXT
               << "</button></p></form>";
 }
@@ -173,7 +210,9 @@ public:
     std::vector<std::string> commands;
 
 private:
-    std::vector<HtField> words, keywords;
+    bool isGiven(const HtField& keyword) const;
+
+    std::vector<HtField> words, keywords, present;
     std::string lines, servers;
     bool hasLines = false;
 };
@@ -192,6 +231,15 @@ static void add(std::vector<HtField>& fields, const HtField& field)
 
 static bool isEmpty(const HtField& field) { return strTrim(field.value).empty(); }
 
+// One that is emptied takes away what was set.
+bool CommandBuilder::isGiven(const HtField& keyword) const
+{
+    if (!isKeyword(keyword.name)) return false;
+    for (const HtField& was : present)
+        if (was.name == "$WAS." + keyword.name) return strTrim(was.value) != strTrim(keyword.value);
+    return !isEmpty(keyword);
+}
+
 void CommandBuilder::take(const HtField& field)
 {
     if (field.name.starts_with("$COMMAND"))
@@ -206,7 +254,9 @@ void CommandBuilder::take(const HtField& field)
     else if (field.name == "$ROUTECOMMAND$") {
         if (!isEmpty(field)) commands.push_back((servers.empty() ? "" : servers + ": ") + field.value);
         servers.clear();
-    } else if (isKeyword(field.name) && !isEmpty(field))
+    } else if (field.name.starts_with("$WAS."))
+        present.push_back(field);
+    else if (isGiven(field))
         add(keywords, field);
 }
 
@@ -227,6 +277,7 @@ void CommandBuilder::end()
         commands.push_back(begin + rest);
     words.clear();
     keywords.clear();
+    present.clear();
     hasLines = false;
 }
 

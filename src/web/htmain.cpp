@@ -27,11 +27,31 @@ static void leadTo(HtPage& page, ProcessNumber process)
               << outGetMsgText(XI_PROCESS_STARTED, info.name, static_cast<int>(process)) << "</a></p>";
 }
 
+// Each message's identifier, KVQ2020E, leads to its explanation.
+void HtWriteSaid(HtPage& page, std::string_view text)
+{
+    constexpr std::string_view prefix = "KVQ", digits = "0123456789";
+    constexpr std::size_t length = 8;
+    for (std::size_t at; (at = text.find(prefix)) != std::string_view::npos;) {
+        const std::string identifier(text.substr(at, length));
+        const bool isOne = identifier.size() == length && identifier.find_first_not_of(digits, 3) == length - 1;
+        page.html << text.substr(0, at);
+        if (isOne) {
+            page.html << "<a target=\"_blank\" href=\"" << page.url("/HELP/" + identifier) << "\"";
+            if (identifier.back() == 'E' || identifier.back() == 'S') page.html << " class=\"failed\"";
+            page.html << ">" << identifier << "</a>";
+        } else
+            page.html << identifier;
+        text.remove_prefix(at + identifier.size());
+    }
+    page.html << text;
+}
+
 bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands)
 {
     constexpr int width = 110;
     const auto show = [&page](std::string_view lines) {
-        page.html << lines;
+        HtWriteSaid(page, lines);
         if (!lines.ends_with('\n')) page.html << "\n";
         page.html.flush();
         page.output.flush(); // a command can last
@@ -67,30 +87,61 @@ static void HtAboutPage(HtPage& page)
     page.paragraph(ABOUT_LEGAL_NOTICE);
 }
 
+// "/HELP/UPDATE/STGPOOL" shows what HELP says about these words.
+static void HtHelpPage(HtPage& page)
+{
+    std::string command = strUpper(page.at.fixed);
+    std::replace(command.begin(), command.end(), '/', ' ');
+    if (command.find_first_not_of(" ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789.") != std::string::npos)
+        return Ht404Page(page);
+    page.begin(HT_HELP);
+    HtRunCommands(page, {std::string(strTrim(command))});
+}
+
+// The last messages, again and again.
+static void HtEventFrame(HtPage& page)
+{
+    page.beginBare();
+    page.html << "<meta http-equiv=\"refresh\" content=\"5\"><div class=\"tail\"><pre>";
+    tmTxn txn(HERE);
+    const auto take = [&page](const IdRow& row) {
+        HtWriteSaid(page, row[0].value_or("") + "\n");
+        return true;
+    };
+    if (txn)
+        (void)IdExecSQL(txn, page.visitor.administrator(),
+                        "SELECT MESSAGE FROM ACTLOG WHERE DATE_TIME>=CURRENT_TIMESTAMP - 10 MINUTES", take);
+    page.html << "</pre></div>";
+}
+
 // What a command says appears below its line, so that the line stays; above, the server tells what happens.
 static void HtCommandPage(HtPage& page)
 {
     page.begin(HT_COMMAND);
     if (page.visitor.proxy.empty())
-        page.html << "<iframe src=\"" << page.url("/EVENTFRAME") << "\" style=\"height:14em\"></iframe>";
+        page.html << "<iframe title=\"" << ID_ACTIVITY_LOG << "\" src=\"" << page.url("/EVENTFRAME")
+                  << "\" style=\"height:14em\"></iframe>";
     page.html << "<h2>" << HT_SERVER_COMMAND << "</h2>";
     if (page.visitor.proxy.empty())
         page.beginForm("/COMMANDFRAME", "output");
     else
         page.beginForm("/COMMANDPOST");
-    page.html << "<p class=\"line\"><input name=\"$PP1\" maxlength=\"1500\" autofocus required><button>" << HT_SUBMIT
+    page.html << "<p class=\"line\"><input aria-label=\"" << HT_SERVER_COMMAND
+              << "\" name=\"$PP1\" maxlength=\"1500\" autofocus required><button>" << HT_SUBMIT
               << "</button></p></form>";
-    if (page.visitor.proxy.empty()) page.html << "<iframe name=\"output\" style=\"height:28em\"></iframe>";
+    if (page.visitor.proxy.empty())
+        page.html << "<iframe title=\"" << HT_OUTPUT << "\" name=\"output\" style=\"height:28em\"></iframe>";
 }
 
 namespace
 {
 struct Named {
-    std::string_view path; // in any letters
+    std::string path; // in any letters, and what begins with it
     void (*write)(HtPage& page);
 };
 } // namespace
-static constexpr Named namedPages[] = {{"/ABOUT", HtAboutPage}, {"/COMMAND", HtCommandPage}};
+static const Named namedPages[] = {
+    {"/ABOUT", HtAboutPage}, {"/COMMAND", HtCommandPage}, {"/EVENTFRAME", HtEventFrame}, {"/HELP", HtHelpPage}};
 
 void htProcessGetUrl(HtOutput& output, const HtVisitor& visitor, const std::string& path)
 {
@@ -101,7 +152,7 @@ void htProcessGetUrl(HtOutput& output, const HtVisitor& visitor, const std::stri
         return HtNewPasswordForm(output, visitor);
     if (isKnown && context.fixed.empty()) return HtElementPage(page);
     for (const Named& named : namedPages)
-        if (isKnown && strUpper(context.fixed) == named.path) return named.write(page);
+        if (isKnown && (strUpper(context.fixed) + "/").starts_with(named.path + "/")) return named.write(page);
     Ht404Page(page);
 }
 
@@ -131,15 +182,34 @@ static HtContext returnPage(const std::string& path)
     return isKnown ? context : HtContext{};
 }
 
+// The form is shown once more, as somebody has filled it in.
+static void showAgain(HtPage& page, const HtForm& form)
+{
+    if (!page.at.endsIn(HtType::operation) && !page.at.endsIn(HtType::task)) return;
+    page.typed = &form;
+    HtElementPage(page);
+}
+
+void HtResumeForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form, const std::string& cookie)
+{
+    HtPage page(output, visitor, returnPage(std::string(form.get("$FORM"))));
+    page.begin(outGetMsgText(HT_NOT_DONE), {.cookie = cookie});
+    page.paragraph(HT_SEND_AGAIN);
+    showAgain(page, form);
+}
+
 static void runForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form)
 {
     const HtCommands commands = HtBuildCommands(form);
     const HtContext returnTo = returnPage(commands.returnTo);
     if (commands.isCancelled) return htProcessGetUrl(output, visitor, HtContextToUrl(returnTo));
-    HtPage page(output, visitor, returnTo);
+    HtPage page(output, visitor, returnPage(std::string(form.get("$FORM"))));
     if (commands.lines.empty()) return HtMessagePage(page, HT_SERVER_NOCMD, HT_NO_CMD_SPEC);
     page.begin(HT_OUTPUT);
-    if (!HtRunCommands(page, commands.lines)) page.html << "<p class=\"failed\">" << HT_STEP_FAILED_MSG << "</p>";
+    if (!HtRunCommands(page, commands.lines)) {
+        page.html << "<p class=\"failed\">" << HT_STEP_FAILED_MSG << "</p>";
+        return showAgain(page, form);
+    }
     page.html << "<p><a class=\"button\" href=\"" << page.url(returnTo) << "\">" << HT_RETURN << "</a></p>";
 }
 

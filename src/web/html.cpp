@@ -1,6 +1,8 @@
 // Nothing that is shown can become markup: the five characters that could are written as what they stand for.
 #include "web/html.h"
 
+#include <algorithm>
+
 #include "kernel/strings.h"
 #include "output/outmsg.h"
 
@@ -96,4 +98,28 @@ std::string_view HtForm::get(std::string_view name) const
     for (const HtField& field : all)
         if (field.name == name) return field.value;
     return {};
+}
+
+std::string HtForm::getAll(std::string_view name) const
+{
+    std::string values;
+    for (const HtField& field : all)
+        if (field.name == name) values += (values.empty() ? "" : ",") + field.value;
+    return values;
+}
+
+std::string HtForm::kept() const
+{
+    constexpr std::size_t longest = 10'000; // a sign-on takes no more
+    std::string sent;
+    if (get("$FORM").empty()) return {};
+    for (const HtField& field : all) {
+        const bool isSecret = std::any_of(all.begin(), all.end(), [&field](const HtField& other) {
+            return other.name == "$SECRET" && other.value == field.name;
+        });
+        if (!isSecret && field.name != "$KEY")
+            sent +=
+                (sent.empty() ? "" : "&") + HtConvertToURLFormat(field.name) + "=" + HtConvertToURLFormat(field.value);
+    }
+    return sent.size() > longest ? "" : sent;
 }

@@ -47,6 +47,9 @@ class HtForm
 public:
     explicit HtForm(std::string_view sent);            // one with too many fields has none
     std::string_view get(std::string_view name) const; // its first value; empty: there is none
+    std::string getAll(std::string_view name) const;   // with commas between them
+    // What is worth keeping for whoever has to sign on before it counts, as it was sent: no passwords.
+    std::string kept() const;
     const std::vector<HtField>& fields() const { return all; }
 
 private:

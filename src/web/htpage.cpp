@@ -24,7 +24,10 @@ static constexpr char style[] =
     "h1{font-size:1.35em;margin:.5em 0 .7em}h2{font-size:1.05em;margin:1.6em 0 .5em}"
     ".wide{overflow-x:auto}table{border-collapse:collapse}"
     "th,td{text-align:left;vertical-align:top;padding:.35em 1.2em .35em 0;border-bottom:1px solid #e8ebef}"
-    "th{font-weight:600;color:#4a5a6a}form th{border:0;padding-top:.6em}form td{border:0}"
+    "th{font-weight:600;color:#4a5a6a}.number{text-align:right}"
+    ".field{display:flex;flex-wrap:wrap;gap:.2em 1em;margin:.5em 0}.field>label{flex:0 0 13em;font-weight:600;"
+    "color:#4a5a6a;padding-top:.3em}form.search{display:flex;flex-wrap:wrap;gap:0 1em;align-items:center}"
+    "form.search label{flex:none}"
     "input,select,textarea{font:inherit;padding:.3em .5em;border:1px solid #b4bfca;border-radius:4px;"
     "max-width:100%;box-sizing:border-box}"
     "button,.button{font:inherit;display:inline-block;padding:.35em 1em;border:1px solid #1f3a55;border-radius:4px;"
@@ -94,8 +97,9 @@ void HtPage::beginForm(const std::string& path, const std::string& frame)
 
 void HtPage::head(const std::string& title)
 {
-    html << "<!DOCTYPE html>\n<html><head><meta charset=\"utf-8\">"
-            "<meta name=\"viewport\" content=\"width=device-width,initial-scale=1\"><title>"
+    html << "<!DOCTYPE html>\n<html lang=\"en\"><head><meta charset=\"utf-8\">"
+            "<meta name=\"viewport\" content=\"width=device-width,initial-scale=1\"><link rel=\"icon\" "
+            "href=\"data:,\"><title>"
          << title << "</title>" << style << "</head>";
 }
 
@@ -107,9 +111,18 @@ void HtPage::beginBare(const HtAnswer& answer)
     html << "<body class=\"bare\">";
 }
 
+void HtPage::beginField(const std::string& label)
+{
+    fieldCount++;
+    html << "<div class=\"field\"><label for=\"" << fieldId() << "\">" << label << "</label>";
+}
+
 void HtPage::begin(const std::string& title, const HtAnswer& answer)
 {
-    isBegun = true;
+    if (std::exchange(isBegun, true)) {
+        html << "<h2>" << title << "</h2>";
+        return;
+    }
     output.begin(answer);
     head(title + " - " + admGetServerName());
     html << "<body>";

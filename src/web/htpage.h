@@ -38,7 +38,7 @@ public:
     HtPage(const HtPage&) = delete;
     HtPage& operator=(const HtPage&) = delete;
 
-    void begin(const std::string& title, const HtAnswer& answer = {});
+    void begin(const std::string& title, const HtAnswer& answer = {}); // of one that has begun: a part of it
     void begin(Message<> title) { begin(outTextOf(title)); }
     void beginBare(const HtAnswer& answer = {}); // inside another page
     bool hasBegun() const { return isBegun; }
@@ -49,12 +49,16 @@ public:
     void link(const HtContext& to, const std::string& text) { link(url(to), text); }
     // For this path; "</form>" ends it. The answer comes in place of this page, or into a frame of it.
     void beginForm(const std::string& path, const std::string& frame = "_self");
+    void beginField(const std::string& label); // the field itself has fieldId()
+    std::string fieldId() const { return "f" + std::to_string(fieldCount); }
+    void endField() { html << "</div>\n"; }
     void paragraph(Message<> text) { html << "<p>" << text << "</p>"; }
 
     Html html;
     HtOutput& output;
     const HtVisitor& visitor;
     const HtContext at;
+    const HtForm* typed = nullptr; // what somebody has put into the page's form before
 
 private:
     static std::string outTextOf(Message<> message);
@@ -63,6 +67,7 @@ private:
     void tree();
 
     bool isBegun = false, isBare = false;
+    int fieldCount = 0;
 };
 
 // Pages that only say something, with a button to go on.

@@ -8,7 +8,7 @@
 
 static IdPlace placeOf(const HtPage& page, const std::string& object = {})
 {
-    return {page.visitor.administrator(), object, HtContext2ParentList(page.at), page.at.skip};
+    return {page.visitor.administrator(), object, HtContext2ParentList(page.at), page.at.view};
 }
 
 // ---- Parts of pages ------------------------------------------------------------------------------------------------
@@ -67,6 +67,7 @@ static void HtGroupPage(HtPage& page, tmTxnDesc* txn)
     if (idGetGroupMembers(txn, name, members)) return HtErrorPage(page);
     page.begin(idTitle(group.title, name));
     writeHelp(page, group.help);
+    if (page.at.path.empty()) HtMorning(page, txn);
     writeEntries(page, page.at, members);
 }
 
@@ -88,25 +89,70 @@ static HtContext contextOf(const HtPage& page, const IdObjects& objects, const I
 // Clients and servers say themselves where their pages are.
 static bool isWebAddress(std::string_view text) { return text.starts_with("http://") || text.starts_with("https://"); }
 
+// The same list in another way.
+static std::string urlOf(const HtPage& page, const HtView& view)
+{
+    return page.url(HtContextToUrl(page.at) + HtViewToUrl(view));
+}
+
+// Each leads to the order of its column. A web proxy hands on one value of a URL only, which turns the pages.
+static void writeHeadings(HtPage& page, const IdObjects& objects)
+{
+    int column = 0;
+    for (const IdHeading& heading : objects.headings) {
+        HtView view = page.at.view;
+        const std::string number = std::to_string(++column);
+        view.order = (view.order == number ? "-" : "") + number;
+        view.skip = 0;
+        page.html << "<th>";
+        if (page.visitor.proxy.empty())
+            page.link(urlOf(page, view), heading.text);
+        else
+            page.html << heading.text;
+        page.html << "</th>";
+    }
+}
+
+static void writeCell(HtPage& page, const IdHeading& heading, const std::string& value)
+{
+    if (heading.isNumber)
+        page.html << "<td class=\"number\">";
+    else
+        page.html << "<td>";
+    HtWriteSaid(page, value);
+    page.html << "</td>";
+}
+
+static void writeLink(HtPage& page, const HtContext& to, const std::string& name)
+{
+    page.html << "<td>";
+    page.link(to, name.empty() ? "-" : name);
+    page.html << "</td>";
+}
+
 static void writeObjects(HtPage& page, const IdObjects& objects)
 {
     const bool hasLinks = std::any_of(objects.rows.begin(), objects.rows.end(),
                                       [](const IdObject& object) { return isWebAddress(object.link); });
     page.html << "<div class=\"wide\"><table><tr>";
-    for (const std::string& heading : objects.headings) page.html << "<th>" << heading << "</th>";
+    writeHeadings(page, objects);
     if (hasLinks) page.html << "<th>" << HT_LINK_TO << "</th>";
     page.html << "</tr>\n";
     for (const IdObject& object : objects.rows) {
         const HtContext context = contextOf(page, objects, object);
+        const IdHeading* heading = objects.headings.data();
         page.html << "<tr>";
-        for (const IdNames* const names : {&object.parents, &object.keys})
-            for (const std::string& name : *names) {
-                page.html << "<td>";
-                page.link(context, name.empty() ? "-" : name);
-                page.html << "</td>";
-            }
+        for (std::size_t i = 0; i < object.parents.size(); i++, heading++)
+            writeLink(page, context.without(2 * (object.parents.size() - i)), object.parents[i]);
+        for (const std::string& key : object.keys) {
+            if (objects.areEvents)
+                writeCell(page, *heading, key);
+            else
+                writeLink(page, context, key);
+            heading++;
+        }
         for (const std::optional<std::string>& value : object.descriptions)
-            page.html << "<td>" << value.value_or("") << "</td>";
+            writeCell(page, *heading++, value.value_or("-"));
         if (hasLinks) page.html << "<td>";
         if (isWebAddress(object.link)) page.link(object.link, object.link);
         if (hasLinks) page.html << "</td>";
@@ -117,13 +163,32 @@ static void writeObjects(HtPage& page, const IdObjects& objects)
 
 static void writeTurns(HtPage& page, bool hasMore) // of a list with several pages
 {
-    const std::string url = HtContextToUrl(page.at) + "?skip=";
-    const std::size_t here = page.at.skip, before = here - std::min(here, idMostObjects);
+    HtView before = page.at.view, next = page.at.view;
+    before.skip -= std::min(before.skip, idMostObjects);
+    next.skip += idMostObjects;
     page.html << "<p>";
-    if (here > 0) page.link(page.url(url + std::to_string(before)), outGetMsgText(HT_PREV_STEP));
+    if (page.at.view.skip > 0) page.link(urlOf(page, before), outGetMsgText(HT_PREV_STEP));
     page.html << " ";
-    if (hasMore) page.link(page.url(url + std::to_string(here + idMostObjects)), outGetMsgText(HT_NEXT_STEP));
+    if (hasMore) page.link(urlOf(page, next), outGetMsgText(HT_NEXT_STEP));
     page.html << "</p>";
+}
+
+static void writeSearch(HtPage& page, const IdObjects& objects)
+{
+    constexpr std::size_t shortList = 20; // which one look takes in
+    const HtView& view = page.at.view;
+    if (!page.visitor.proxy.empty()) return;
+    if (!objects.areEvents && view.find.empty() && !objects.hasMore && objects.rows.size() < shortList) return;
+    page.html << "<form class=\"search\" action=\"" << page.url(page.at) << "\">";
+    page.beginField(outGetMsgText(HT_SEARCH));
+    page.html << "<input id=\"" << page.fieldId() << "\" name=\"find\" value=\"" << view.find << "\">";
+    page.endField();
+    if (objects.areEvents) {
+        page.beginField(outGetMsgText(HT_DAY));
+        page.html << "<input type=\"date\" id=\"" << page.fieldId() << "\" name=\"day\" value=\"" << view.day << "\">";
+        page.endField();
+    }
+    page.html << "<button>" << HT_SEARCH << "</button></form>";
 }
 
 static void HtObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, const std::string& object);
@@ -153,9 +218,10 @@ static void HtClassPage(HtPage& page, tmTxn& txn)
     page.begin(title);
     writeHelp(page, ofClass.classHelp);
     if (!writeOperations(page, txn, ofClass.name, {})) return HtErrorPage(page);
+    if (hasObjects) writeSearch(page, objects);
     if (hasObjects && objects.rows.empty()) page.paragraph(HT_NO_OBJECTS_FOUND);
     if (!objects.rows.empty()) writeObjects(page, objects);
-    if (objects.hasMore || page.at.skip > 0) writeTurns(page, objects.hasMore);
+    if (objects.hasMore || page.at.view.skip > 0) writeTurns(page, objects.hasMore);
     txn.abort(); // the command may last, and change what this has read
     if (!hasObjects) HtRunCommands(page, {ofClass.openAction});
 }

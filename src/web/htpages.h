@@ -8,6 +8,7 @@
 void HtElementPage(HtPage& page);
 void HtOperationPage(HtPage& page, tmTxnDesc* txn);
 void HtTaskPage(HtPage& page, tmTxnDesc* txn);
+void HtMorning(HtPage& page, tmTxnDesc* txn); // a part of the first page
 
 // The form of one or several commands. Its fields are what HtBuildCommands makes them of.
 void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtContext& returnTo);
@@ -20,13 +21,17 @@ struct HtCommands {
 HtCommands HtBuildCommands(const HtForm& form);
 // What they say comes into the page while they run. Several are one change: all of them count, or none. False: failed.
 bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands);
+void HtWriteSaid(HtPage& page, std::string_view text); // with links to the explanations of its messages
 
 // What a browser asks for once it is known who asks. The path has lost the proof of that.
 void htProcessGetUrl(HtOutput& output, const HtVisitor& visitor, const std::string& path);
 void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path, const HtForm& form);
 
 // Before that.
-void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const std::string& returnTo);
+void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const std::string& returnTo,
+                  const std::string& sent = {}); // a form that has to wait for that
+// Then he gets it back, to send it again.
+void HtResumeForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form, const std::string& cookie = {});
 void HtNewPasswordForm(HtOutput& output, const HtVisitor& visitor, const std::string& fault = {});
 
 // For a web proxy, whose URLs prove who asks, and not its own sign-on. `sent`: what a form has sent.

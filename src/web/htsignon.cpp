@@ -26,29 +26,37 @@ static Message<> reasonText(HtRc reason)
     }
 }
 
-static void passwordRow(HtPage& page, Message<> title, const std::string& name, const std::string& use)
+static void passwordField(HtPage& page, Message<> title, const std::string& name, const std::string& use)
 {
-    page.html << "<tr><th>" << title << "</th><td><input type=\"password\" name=\"" << name
-              << "\" size=\"24\" maxlength=\"64\" required autocomplete=\"" << use << "\"></td></tr>";
+    page.beginField(outGetMsgText(title));
+    page.html << "<input id=\"" << page.fieldId() << "\" type=\"password\" name=\"" << name
+              << "\" size=\"24\" maxlength=\"64\" required autocomplete=\"" << use << "\">";
+    page.endField();
 }
 
-void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const std::string& returnTo)
+void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const std::string& returnTo,
+                  const std::string& sent)
 {
     HtPage page(output, visitor);
     page.begin(HT_SIGNON_HEADER);
     if (reason != htOk && reason != htSignedOff) page.html << "<p class=\"failed\">" << reasonText(reason) << "</p>";
     page.beginForm("/SignOnPost", "_top"); // also from a frame
-    page.html << "<input type=\"hidden\" name=\"$RETURN\" value=\"" << returnTo << "\"><table><tr><th>" << HT_USERID
-              << "</th><td><input name=\"USERID\" size=\"24\" maxlength=\"64\" autofocus required "
-                 "autocomplete=\"username\"></td></tr>";
-    passwordRow(page, HT_PASSWORD, "PASSWORD", "current-password");
-    page.html << "</table><p><button>" << HT_SIGNON_HEADER << "</button></p></form>";
+    page.html << "<input type=\"hidden\" name=\"$RETURN\" value=\"" << returnTo
+              << "\"><input type=\"hidden\" name=\"$SENT\" value=\"" << sent << "\">";
+    page.beginField(outGetMsgText(HT_USERID));
+    page.html << "<input id=\"" << page.fieldId()
+              << "\" name=\"USERID\" size=\"24\" maxlength=\"64\" autofocus required autocomplete=\"username\">";
+    page.endField();
+    passwordField(page, HT_PASSWORD, "PASSWORD", "current-password");
+    page.html << "<p><button>" << HT_SIGNON_HEADER << "</button></p></form>";
 }
 
 static void signOnForProxy(HtOutput& output, HtVisitor& visitor, const HtForm& form)
 {
     const HtRc rc = visitor.signOn(form.get("USERID"), form.get("PASSWORD"));
-    if (rc != htOk || !visitor.makeToken()) return HtSignOnPage(output, visitor, rc ? rc : htInternal, "/");
+    const std::string waiting(form.get("$SENT"));
+    if (rc != htOk || !visitor.makeToken()) return HtSignOnPage(output, visitor, rc ? rc : htInternal, "/", waiting);
+    if (!waiting.empty() && !visitor.mustChangePassword()) return HtResumeForm(output, visitor, HtForm(waiting));
     htProcessGetUrl(output, visitor, "/");
 }
 
@@ -56,7 +64,7 @@ void HtServeProxy(HtOutput& output, HtVisitor& visitor, std::string url, const s
 {
     const HtForm form(sent.value_or(""));
     if (sent && url == "/SignOnPost") return signOnForProxy(output, visitor, form);
-    if (const HtRc rc = visitor.admitToken(url)) return HtSignOnPage(output, visitor, rc, "/");
+    if (const HtRc rc = visitor.admitToken(url)) return HtSignOnPage(output, visitor, rc, "/", form.kept());
     if (strUpper(url) == "/LOGOFF") {
         visitor.logOff();
         return HtSignOnPage(output, visitor, htOk, "/");
@@ -72,8 +80,7 @@ void HtNewPasswordForm(HtOutput& output, const HtVisitor& visitor, const std::st
     if (!fault.empty()) page.html << "<p class=\"failed\">" << fault << "</p>";
     page.paragraph(visitor.mustChangePassword() ? HT_PASSWORD_EXPIRED_MSG : HT_PW_CHANGE_MESSAGE);
     page.beginForm("/NEWPASSWORD");
-    page.html << "<table>";
-    passwordRow(page, HT_NEW_PW, "NEWPW", "new-password");
-    passwordRow(page, HT_NEW_PW1, "NEWPW1", "new-password");
-    page.html << "</table><p><button>" << HT_SUBMIT << "</button></p></form>";
+    passwordField(page, HT_NEW_PW, "NEWPW", "new-password");
+    passwordField(page, HT_NEW_PW1, "NEWPW1", "new-password");
+    page.html << "<p><button>" << HT_SUBMIT << "</button></p></form>";
 }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "db/table.h"
+#include "web/htcontext.h"
 
 // ---- The tables ----------------------------------------------------------------------------------------------------
 
@@ -146,7 +147,7 @@ std::vector<std::string> idList(std::string_view list); // of a column with comm
 bool idIsManagedServer(tmTxnDesc* txn); // gets objects from a configuration manager
 
 // Some things are only for a configuration manager, some for all others, and some for nobody: their names say so.
-bool idIsShown(std::string_view name);
+bool idIsShown(tmTxnDesc* txn, std::string_view name);
 
 // ---- Finding them --------------------------------------------------------------------------------------------------
 
@@ -190,9 +191,9 @@ using IdRow = std::vector<std::optional<std::string>>;
 inline constexpr std::size_t idMostObjects = 500; // on one page
 struct IdPlace {                                  // an object, or a whole class, as the path to it names it
     std::string administrator;
-    std::string object;   // empty: the class
-    IdNames parents;      // the objects above it, the oldest first
-    std::size_t skip = 0; // objects of a long list
+    std::string object; // empty: the class
+    IdNames parents;    // the objects above it, the oldest first
+    HtView view{};      // of a list
 };
 // The text with $OBJECTNAME, $OBJECTNAME2 and $PARENT1 filled in. In a SELECT they stay values, whatever is in them.
 // Nothing: it needs an object that is not given.
@@ -205,11 +206,16 @@ struct IdObject {
     IdRow descriptions;
     std::string link;
 };
+struct IdHeading {
+    std::string text;
+    bool isNumber = false;
+};
 struct IdObjects {
-    IdNames parentClasses;      // for the parents of the objects
-    IdNames headings;           // of parents, keys and descriptions
-    std::vector<IdObject> rows; // as many as a page takes
+    IdNames parentClasses;           // for the parents of the objects
+    std::vector<IdHeading> headings; // of parents, keys and descriptions
+    std::vector<IdObject> rows;      // as many as a page takes
     bool hasMore = false;
+    bool areEvents = false; // what has happened, not what there is: without pages of their own
 };
 enum class IdRc { ok, notFound, failed }; // a failure has been told
 [[nodiscard]] IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place,
@@ -232,10 +238,11 @@ struct IdField { // of the form of an operation
     std::vector<std::string> choices{};
     std::string usual{}; // empty: none
 };
-[[nodiscard]] IdRc idOpQueryParms(tmTxnDesc* txn, const IdClassOp& operation, const IdPlace& place,
+[[nodiscard]] IdRc idOpQueryParms(tmTxnDesc* txn, const IdClassOp& operation, IdPlace place,
                                   std::vector<IdField>& fields);
 
 // What a class says of its table is checked when it is defined: "KORB.NODES" or "NODES".
 bool idTableExists(std::string_view table);
 bool idColumnsExist(std::string_view table, const IdNames& columns);
+std::uint32_t idColumnTitle(std::string_view table, std::string_view column); // idNoTitle: it has none
 bool idIsSelect(std::string_view text);

@@ -7,6 +7,7 @@
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"
+#include "messages/nas.h"
 #include "messages/output.h"
 #include "messages/policy.h"
 #include "messages/schedule.h"
@@ -25,9 +26,16 @@ struct Operation {
     std::uint8_t rights;
     Parms parms;
 };
+struct Setting { // of objects: the forms for a new one and for changes have it, the latter with what is set
+    const char* keyword;
+    const char* choices = "";
+    const char* column = keyword; // of the class's table
+    const char* usual = "";       // of new ones
+};
 struct Class {
     IdClass row;
     std::vector<Operation> operations{};
+    std::vector<Setting> settings{};
     std::vector<const char*> contents{};
 };
 struct Group {
@@ -111,8 +119,10 @@ static IdOpParm many(const char* keyword, Message<> title, const char* choices)
     return {.name = keyword, .input = IdInput::multiList, .value = choices, .title = title.number};
 }
 
-static constexpr const char *yesNo = "(YES,NO)", *allDomains = "SELECT DOMAIN_NAME FROM DOMAINS",
-                            *allPools = "SELECT STGPOOL_NAME FROM STGPOOLS", *allNodes = "SELECT NODE_NAME FROM NODES";
+static constexpr const char *yesNo = "(YES,NO)", *periods = "(HOURS,DAYS,WEEKS,MONTHS,YEARS,ONETIME)",
+                            *allDomains = "SELECT DOMAIN_NAME FROM DOMAINS",
+                            *allPools = "SELECT STGPOOL_NAME FROM STGPOOLS", *allNodes = "SELECT NODE_NAME FROM NODES",
+                            *allLibraries = "SELECT LIBRARY_NAME FROM LIBRARIES";
 
 // ---- Clients -------------------------------------------------------------------------------------------------------
 
@@ -124,22 +134,11 @@ static Class nodeClass()
              .title = ID_NODES.number,
              .table = "NODES",
              .keys = "NODE_NAME",
-             .descriptions = "PLATFORM_NAME,DOMAIN_NAME,LOCKED,LASTACC_TIME",
+             .descriptions = "PLATFORM_NAME,DOMAIN_NAME,LOCKED,LAST_ACCESS,LAST_BACKUP",
              .link = "URL"},
             {{"REGISTER", ID_OP_NEW_NODE, constructor, policyRight,
-              command("REGISTER NODE",
-                      {newWord(HD_NODE_NAME, 64), password(HT_PASSWORD), choice("DOMAIN", HD_DOMAIN_NAME, allDomains),
-                       text("CONTACT", HD_CONTACT, 255), choice("COMPRESSION", HD_COMPRESSION_STATE, "(CLIENT,YES,NO)"),
-                       choice("ARCHDELETE", HD_ARCHDEL_STATE, yesNo), choice("BACKDELETE", HD_BACKDEL_STATE, yesNo),
-                       text("PASSEXP", HD_PASSEXP, 4)})},
-             {"UPDATE", ID_OP_CHANGE, forObject, policyRight,
-              command("UPDATE NODE $OBJECTNAME",
-                      {choice("DOMAIN", HD_DOMAIN_NAME, allDomains,
-                              "SELECT DOMAIN_NAME FROM NODES WHERE NODE_NAME='$OBJECTNAME'"),
-                       text("CONTACT", HD_CONTACT, 255, "SELECT CONTACT FROM NODES WHERE NODE_NAME='$OBJECTNAME'"),
-                       choice("COMPRESSION", HD_COMPRESSION_STATE, "(CLIENT,YES,NO)"),
-                       choice("ARCHDELETE", HD_ARCHDEL_STATE, yesNo), choice("BACKDELETE", HD_BACKDEL_STATE, yesNo),
-                       text("PASSEXP", HD_PASSEXP, 4)})},
+              command("REGISTER NODE", {newWord(HD_NODE_NAME, 64), password(HT_PASSWORD)})},
+             {"UPDATE", ID_OP_CHANGE, forObject, policyRight, command("UPDATE NODE $OBJECTNAME")},
              {"PASSWORD", ID_OP_PASSWORD, forObject, policyRight,
               command("UPDATE NODE $OBJECTNAME", {password(HT_NEW_PW)})},
              {"LOCK", ID_OP_LOCK, forObject, policyRight, command("LOCK NODE $OBJECTNAME")},
@@ -147,6 +146,16 @@ static Class nodeClass()
              {"RENAME", ID_OP_RENAME, forObject, policyRight,
               command("RENAME NODE $OBJECTNAME", {newWord(HD_NODE_NAME, 64)})},
              {"REMOVE", ID_OP_REMOVE, forObject, policyRight, command("REMOVE NODE $OBJECTNAME")}},
+            {{"DOMAIN", allDomains, "DOMAIN_NAME"},
+             {"CONTACT"},
+             {"EMAILADDRESS", "", "EMAIL_ADDRESS"},
+             {"COMPRESSION", "(CLIENT,YES,NO)"},
+             {"ARCHDELETE", yesNo},
+             {"BACKDELETE", yesNo},
+             {"PASSEXP"},
+             {"MAXNUMMP", "", "MAX_MP_ALLOWED"},
+             {"CLOPTSET", "SELECT OPTIONSET_NAME FROM CLOPTSETS", "OPTION_SET"},
+             {"URL"}},
             {"FILESPACE", "OCCUPANCY"}};
 }
 
@@ -193,11 +202,8 @@ static Class adminClass()
              .keys = "ADMIN_NAME",
              .descriptions = "CONTACT,LOCKED,SYSTEM_PRIV,LASTACC_TIME"},
             {{"REGISTER", ID_OP_NEW_ADMIN, constructor, idSystem,
-              command("REGISTER ADMIN", {newWord(HD_ADMIN_NAME, 64), password(HT_PASSWORD),
-                                         text("CONTACT", HD_CONTACT, 255), text("PASSEXP", HD_PASSEXP, 4)})},
-             {"UPDATE", ID_OP_CHANGE, forUnmanaged, idSystem | idSelf,
-              command("UPDATE ADMIN $OBJECTNAME",
-                      {text("CONTACT", HD_CONTACT, 255, "SELECT CONTACT FROM ADMINS WHERE ADMIN_NAME='$OBJECTNAME'")})},
+              command("REGISTER ADMIN", {newWord(HD_ADMIN_NAME, 64), password(HT_PASSWORD)})},
+             {"UPDATE", ID_OP_CHANGE, forUnmanaged, idSystem | idSelf, command("UPDATE ADMIN $OBJECTNAME")},
              {"PASSWORD", ID_OP_PASSWORD, forUnmanaged, idSystem | idSelf,
               command("UPDATE ADMIN $OBJECTNAME", {password(HT_NEW_PW)})},
              {"GRANT", ID_OP_GRANT, forUnmanaged, idSystem, scope("GRANT")},
@@ -206,7 +212,8 @@ static Class adminClass()
              {"UNLOCK", ID_OP_UNLOCK, forUnmanaged, idSystem, command("UNLOCK ADMIN $OBJECTNAME")},
              {"RENAME", ID_OP_RENAME, forUnmanaged, idSystem,
               command("RENAME ADMIN $OBJECTNAME", {newWord(HD_ADMIN_NAME, 64)})},
-             {"REMOVE", ID_OP_REMOVE, forUnmanaged, idSystem, command("REMOVE ADMIN $OBJECTNAME")}}};
+             {"REMOVE", ID_OP_REMOVE, forUnmanaged, idSystem, command("REMOVE ADMIN $OBJECTNAME")}},
+            {{"CONTACT"}, {"EMAILADDRESS", "", "EMAIL_ADDRESS"}, {"PASSEXP"}}};
 }
 
 // ---- Policy --------------------------------------------------------------------------------------------------------
@@ -221,20 +228,11 @@ static Class domainClass()
          .table = "DOMAINS",
          .keys = "DOMAIN_NAME",
          .descriptions = "SET_LAST_ACTIVATED,DEFMGMTCLASS,NUM_NODES,DESCRIPTION"},
-        {{"DEFINE", ID_OP_NEW_DOMAIN, constructor, idSystem,
-          command("DEFINE DOMAIN",
-                  {newWord(HD_DOMAIN_NAME, 30), text("DESCRIPTION", HD_DESCR, 255),
-                   text("BACKRETENTION", HD_BACKRETENTION, 4), text("ARCHRETENTION", HD_ARCHRETENTION, 5)})},
-         {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight,
-          command(
-              "UPDATE DOMAIN $OBJECTNAME",
-              {text("DESCRIPTION", HD_DESCR, 255, "SELECT DESCRIPTION FROM DOMAINS WHERE DOMAIN_NAME='$OBJECTNAME'"),
-               text("BACKRETENTION", HD_BACKRETENTION, 4,
-                    "SELECT BACKRETENTION FROM DOMAINS WHERE DOMAIN_NAME='$OBJECTNAME'"),
-               text("ARCHRETENTION", HD_ARCHRETENTION, 5,
-                    "SELECT ARCHRETENTION FROM DOMAINS WHERE DOMAIN_NAME='$OBJECTNAME'")})},
+        {{"DEFINE", ID_OP_NEW_DOMAIN, constructor, idSystem, command("DEFINE DOMAIN", {newWord(HD_DOMAIN_NAME, 30)})},
+         {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight, command("UPDATE DOMAIN $OBJECTNAME")},
          {"COPY", ID_OP_COPY, forObject, idSystem, command("COPY DOMAIN $OBJECTNAME", {newWord(HD_DOMAIN_NAME, 30)})},
          {"DELETE", ID_OP_DELETE, forUnmanaged, idSystem, command("DELETE DOMAIN $OBJECTNAME")}},
+        {{"DESCRIPTION"}, {"BACKRETENTION"}, {"ARCHRETENTION"}},
         {"POLICYSET", "SCHEDULE"}};
 }
 
@@ -250,8 +248,8 @@ static Class policySetClass()
              .parentColumns = "DOMAIN_NAME",
              .descriptions = "DEFMGMTCLASS,DESCRIPTION"},
             {{"DEFINE", ID_OP_NEW_SET, constructor, policyRight,
-              command("DEFINE POLICYSET", {oneOf(HD_DOMAIN_NAME, allDomains), newWord(HD_SET_NAME, 30),
-                                           text("DESCRIPTION", HD_DESCR, 255)})},
+              command("DEFINE POLICYSET", {oneOf(HD_DOMAIN_NAME, allDomains), newWord(HD_SET_NAME, 30)})},
+             {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight, command("UPDATE POLICYSET $PARENT1 $OBJECTNAME")},
              {"VALIDATE", ID_OP_VALIDATE, forObject, policyRight, command("VALIDATE POLICYSET $PARENT1 $OBJECTNAME")},
              {"ACTIVATE", ID_OP_ACTIVATE, forObject, policyRight, command("ACTIVATE POLICYSET $PARENT1 $OBJECTNAME")},
              {"DEFAULT", ID_OP_DEFAULT, forUnmanaged, policyRight,
@@ -261,6 +259,7 @@ static Class policySetClass()
              {"COPY", ID_OP_COPY, forUnmanaged, policyRight,
               command("COPY POLICYSET $PARENT1 $OBJECTNAME", {newWord(HD_SET_NAME, 30)})},
              {"DELETE", ID_OP_DELETE, forUnmanaged, policyRight, command("DELETE POLICYSET $PARENT1 $OBJECTNAME")}},
+            {{"DESCRIPTION"}},
             {"MGMTCLASS"}};
 }
 
@@ -278,27 +277,32 @@ static Class managementClass()
          .descriptions = "DEFAULTMC,DESCRIPTION"},
         {{"DEFINE", ID_OP_NEW_CLASS, constructor, policyRight,
           command("DEFINE MGMTCLASS", {newWord(HD_DOMAIN_NAME, 30, "$PARENT1"), newWord(HD_SET_NAME, 30, "$PARENT2"),
-                                       newWord(HD_MGMTCLASS_NAME, 30), text("DESCRIPTION", HD_DESCR, 255)})},
+                                       newWord(HD_MGMTCLASS_NAME, 30)})},
+         {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight, command("UPDATE MGMTCLASS $PARENT1 $PARENT2 $OBJECTNAME")},
          {"DELETE", ID_OP_DELETE, forUnmanaged, policyRight,
           command("DELETE MGMTCLASS $PARENT1 $PARENT2 $OBJECTNAME")}},
+        {{"DESCRIPTION"},
+         {"SPACEMGTECHNIQUE", "(AUTOMATIC,SELECTIVE,NONE)"},
+         {"AUTOMIGNONUSE"},
+         {"MIGREQUIRESBKUP", yesNo},
+         {"MIGDESTINATION", allPools}},
         {"BACKUPGROUP", "ARCHIVEGROUP"}};
 }
 
 static Class copyGroupClass(bool isBackup)
 {
     using enum IdOpKind;
-    static constexpr auto group = [](const char* verb, const char* type, Parms more) {
-        Parms all{word(verb),        word("COPYGROUP"), given("$PARENT1"),
-                  given("$PARENT2"), given("$PARENT3"), fixed("TYPE", type)};
-        all.insert(all.end(), more.begin(), more.end());
-        return all;
+    const auto group = [isBackup](const char* verb) -> Parms {
+        return {word(verb),        word("COPYGROUP"), given("$PARENT1"),
+                given("$PARENT2"), given("$PARENT3"), fixed("TYPE", isBackup ? "BACKUP" : "ARCHIVE")};
     };
-    const char* const type = isBackup ? "BACKUP" : "ARCHIVE";
-    const Parms details = isBackup
-                              ? Parms{choice("DESTINATION", HD_DESTINATION, allPools),
-                                      text("VEREXISTS", HD_VEREXISTS, 7), text("VERDELETED", HD_VERDELETED, 7),
-                                      text("RETEXTRA", HD_RETEXTRA, 7), text("RETONLY", HD_RETONLY, 7)}
-                              : Parms{choice("DESTINATION", HD_DESTINATION, allPools), text("RETVER", HD_RETVER, 7)};
+    const std::vector<Setting> ofBackups{{"DESTINATION", allPools},
+                                         {"VEREXISTS"},
+                                         {"VERDELETED"},
+                                         {"RETEXTRA"},
+                                         {"RETONLY"},
+                                         {"FREQUENCY"},
+                                         {"TOCDESTINATION", allPools, "TOC_DESTINATION"}};
     return {{.name = isBackup ? "BACKUPGROUP" : "ARCHIVEGROUP",
              .title = (isBackup ? ID_BACKUP_GROUPS : ID_ARCHIVE_GROUPS).number,
              .table = isBackup ? "BU_COPYGROUPS" : "AR_COPYGROUPS",
@@ -306,21 +310,15 @@ static Class copyGroupClass(bool isBackup)
              .parentClasses = "DOMAIN,POLICYSET,MGMTCLASS",
              .parentColumns = "DOMAIN_NAME,SET_NAME,CLASS_NAME",
              .descriptions = isBackup ? "DESTINATION,VEREXISTS,VERDELETED,RETEXTRA,RETONLY" : "DESTINATION,RETVER"},
-            {{"DEFINE", ID_OP_NEW_GROUP, constructor, policyRight, group("DEFINE", type, details)},
-             {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight, group("UPDATE", type, details)},
-             {"DELETE", ID_OP_DELETE, forUnmanaged, policyRight, group("DELETE", type, {})}}};
+            {{"DEFINE", ID_OP_NEW_GROUP, constructor, policyRight, group("DEFINE")},
+             {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight, group("UPDATE")},
+             {"DELETE", ID_OP_DELETE, forUnmanaged, policyRight, group("DELETE")}},
+            isBackup ? ofBackups : std::vector<Setting>{{"DESTINATION", allPools}, {"RETVER"}}};
 }
 
 static Class scheduleClass()
 {
     using enum IdOpKind;
-    static const Parms when{text("STARTDATE", ID_START_DATE, 10), text("STARTTIME", ID_START_TIME, 8),
-                            text("PERIOD", HD_PERIOD, 3),
-                            choice("PERUNITS", ID_PERIOD_UNITS, "(HOURS,DAYS,WEEKS,MONTHS,ONETIME)")};
-    static constexpr auto schedule = [](Parms all) {
-        all.insert(all.end(), when.begin(), when.end());
-        return all;
-    };
     return {{.name = "SCHEDULE",
              .title = ID_SCHEDULES.number,
              .table = "CLIENT_SCHEDULES",
@@ -329,17 +327,25 @@ static Class scheduleClass()
              .parentColumns = "DOMAIN_NAME",
              .descriptions = "ACTION,STARTDATE,STARTTIME,PERIOD,PERUNITS,DESCRIPTION"},
             {{"DEFINE", ID_OP_NEW_SCHEDULE, constructor, policyRight,
-              schedule(command(
-                  "DEFINE SCHEDULE",
-                  {oneOf(HD_DOMAIN_NAME, allDomains), newWord(HD_SCHEDULE_NAME, 30), text("DESCRIPTION", HD_DESCR, 255),
-                   choice("ACTION", HD_ACTION, "(INCREMENTAL,SELECTIVE,ARCHIVE,RESTORE,RETRIEVE,COMMAND,MACRO)"),
-                   text("OBJECTS", HD_OBJECTS, 512), text("OPTIONS", HD_OPTIONS, 512)}))},
-             {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight,
-              schedule(command("UPDATE SCHEDULE $PARENT1 $OBJECTNAME", {text("DESCRIPTION", HD_DESCR, 255)}))},
+              command("DEFINE SCHEDULE", {oneOf(HD_DOMAIN_NAME, allDomains), newWord(HD_SCHEDULE_NAME, 30)})},
+             {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight, command("UPDATE SCHEDULE $PARENT1 $OBJECTNAME")},
              {"ASSOCIATE", ID_OP_ASSOCIATE, forObject, policyRight,
               command("DEFINE ASSOCIATION $PARENT1 $OBJECTNAME",
                       {oneOf(HD_NODE_NAME, "SELECT NODE_NAME FROM NODES WHERE DOMAIN_NAME='$PARENT1'")})},
-             {"DELETE", ID_OP_DELETE, forUnmanaged, policyRight, command("DELETE SCHEDULE $PARENT1 $OBJECTNAME")}}};
+             {"DELETE", ID_OP_DELETE, forUnmanaged, policyRight, command("DELETE SCHEDULE $PARENT1 $OBJECTNAME")}},
+            {{"DESCRIPTION"},
+             {"ACTION", "(INCREMENTAL,SELECTIVE,ARCHIVE,RESTORE,RETRIEVE,COMMAND,MACRO)"},
+             {"OBJECTS"},
+             {"OPTIONS"},
+             {"STARTDATE"},
+             {"STARTTIME"},
+             {"DURATION"},
+             {"DURUNITS", "(MINUTES,HOURS,DAYS,INDEFINITE)"},
+             {"PERIOD"},
+             {"PERUNITS", periods},
+             {"DAYOFWEEK"},
+             {"PRIORITY"},
+             {"EXPIRATION"}}};
 }
 
 // ---- Storage -------------------------------------------------------------------------------------------------------
@@ -347,33 +353,36 @@ static Class scheduleClass()
 static Class poolClass()
 {
     using enum IdOpKind;
-    static constexpr const char* access = "(READWRITE,READONLY,UNAVAILABLE)";
-    return {
-        {.name = "STGPOOL",
-         .title = ID_POOLS.number,
-         .table = "STGPOOLS",
-         .keys = "STGPOOL_NAME",
-         .descriptions = "POOLTYPE,DEVCLASS,EST_CAPACITY_MB,PCT_UTILIZED,PCT_MIGR,ACCESS,NEXTSTGPOOL"},
-        {{"DEFINE", ID_OP_NEW_POOL, constructor, idSystem,
-          command("DEFINE STGPOOL",
-                  {newWord(HD_STGPOOL_NAME, 30), oneOf(HD_DEVICE_CLASS, "SELECT DEVCLASS_NAME FROM DEVCLASSES"),
-                   choice("POOLTYPE", HD_STGPOOL_TYPE, "(PRIMARY,COPY,ACTIVEDATA)"), text("DESCRIPTION", HD_DESCR, 255),
-                   choice("NEXTSTGPOOL", HD_NEXT_STGPOOL, allPools), text("MAXSCRATCH", HD_MAXSCRVOLS, 9)})},
-         {"UPDATE", ID_OP_CHANGE, forObject, storageRight,
-          command(
-              "UPDATE STGPOOL $OBJECTNAME",
-              {text("DESCRIPTION", HD_DESCR, 255, "SELECT DESCRIPTION FROM STGPOOLS WHERE STGPOOL_NAME='$OBJECTNAME'"),
-               choice("ACCESS", HD_ACCESS_STATE, access), choice("NEXTSTGPOOL", HD_NEXT_STGPOOL, allPools),
-               text("HIGHMIG", HD_HIGHMIG_ABBREV, 3, "SELECT HIGHMIG FROM STGPOOLS WHERE STGPOOL_NAME='$OBJECTNAME'"),
-               text("LOWMIG", HD_LOWMIG_ABBREV, 3, "SELECT LOWMIG FROM STGPOOLS WHERE STGPOOL_NAME='$OBJECTNAME'")})},
-         {"BACKUP", ID_OP_BACKUP, forObject, storageRight,
-          command("BACKUP STGPOOL $OBJECTNAME",
-                  {oneOf(ID_COPY_POOL, "SELECT STGPOOL_NAME FROM STGPOOLS WHERE POOLTYPE='COPY'")})},
-         {"MIGRATE", ID_OP_MIGRATE, forObject, storageRight,
-          command("MIGRATE STGPOOL $OBJECTNAME", {text("LOWMIG", HD_LOWMIG_ABBREV, 3)})},
-         {"RECLAIM", ID_OP_RECLAIM, forObject, storageRight,
-          command("RECLAIM STGPOOL $OBJECTNAME", {text("THRESHOLD", HD_RECLAIM, 3)})},
-         {"DELETE", ID_OP_DELETE, forObject, idSystem, command("DELETE STGPOOL $OBJECTNAME")}}};
+    return {{.name = "STGPOOL",
+             .isComplex = true,
+             .title = ID_POOLS.number,
+             .table = "STGPOOLS",
+             .keys = "STGPOOL_NAME",
+             .descriptions = "POOLTYPE,DEVCLASS,EST_CAPACITY_MB,PCT_UTILIZED,PCT_MIGR,ACCESS,NEXTSTGPOOL"},
+            {{"DEFINE", ID_OP_NEW_POOL, constructor, idSystem,
+              command("DEFINE STGPOOL",
+                      {newWord(HD_STGPOOL_NAME, 30), oneOf(HD_DEVICE_CLASS, "SELECT DEVCLASS_NAME FROM DEVCLASSES"),
+                       choice("POOLTYPE", HD_STGPOOL_TYPE, "(PRIMARY,COPY,ACTIVEDATA)", "PRIMARY")})},
+             {"UPDATE", ID_OP_CHANGE, forObject, storageRight, command("UPDATE STGPOOL $OBJECTNAME")},
+             {"BACKUP", ID_OP_BACKUP, forObject, storageRight,
+              command("BACKUP STGPOOL $OBJECTNAME",
+                      {oneOf(ID_COPY_POOL, "SELECT STGPOOL_NAME FROM STGPOOLS WHERE POOLTYPE='COPY'")})},
+             {"MIGRATE", ID_OP_MIGRATE, forObject, storageRight,
+              command("MIGRATE STGPOOL $OBJECTNAME", {text("LOWMIG", HD_LOWMIG_ABBREV, 3)})},
+             {"RECLAIM", ID_OP_RECLAIM, forObject, storageRight,
+              command("RECLAIM STGPOOL $OBJECTNAME", {text("THRESHOLD", HD_RECLAIM, 3)})},
+             {"DELETE", ID_OP_DELETE, forObject, idSystem, command("DELETE STGPOOL $OBJECTNAME")}},
+            {{"DESCRIPTION"},
+             {"ACCESS", "(READWRITE,READONLY,UNAVAILABLE)"},
+             {"NEXTSTGPOOL", allPools},
+             {"HIGHMIG"},
+             {"LOWMIG"},
+             {"MAXSCRATCH"},
+             {"RECLAIM"},
+             {"COLLOCATE", "(NO,GROUP,NODE,FILESPACE)"},
+             {"REUSEDELAY"},
+             {"CACHE", yesNo}},
+            {"VOLUME"}};
 }
 
 static Class volumeClass()
@@ -383,21 +392,21 @@ static Class volumeClass()
              .title = ID_VOLUMES.number,
              .table = "VOLUMES",
              .keys = "VOLUME_NAME",
-             .descriptions = "STGPOOL_NAME,DEVCLASS_NAME,EST_CAPACITY_MB,PCT_UTILIZED,STATUS,ACCESS"},
+             .parentClasses = "STGPOOL",
+             .parentColumns = "STGPOOL_NAME",
+             .descriptions = "DEVCLASS_NAME,EST_CAPACITY_MB,PCT_UTILIZED,STATUS,ACCESS"},
             {{"DEFINE", ID_OP_NEW_VOLUME, constructor, storageRight,
               command("DEFINE VOLUME", {oneOf(HD_STGPOOL_NAME, allPools), newWord(HD_VOL_NAME, 255),
                                         text("FORMATSIZE", HD_CAPACITY, 10)})},
-             {"UPDATE", ID_OP_CHANGE, forObject, storageRight,
-              command("UPDATE VOLUME $OBJECTNAME",
-                      {choice("ACCESS", HD_ACCESS_STATE, "(READWRITE,READONLY,UNAVAILABLE,OFFSITE,DESTROYED)"),
-                       text("LOCATION", HD_VOL_LOCATION, 255,
-                            "SELECT LOCATION FROM VOLUMES WHERE VOLUME_NAME='$OBJECTNAME'")})},
+             {"UPDATE", ID_OP_CHANGE, forObject, storageRight, command("UPDATE VOLUME $OBJECTNAME")},
+             {"CONTENT", ID_OP_CONTENT, forObject, idAnybody, command("QUERY CONTENT $OBJECTNAME")},
              {"MOVE", ID_OP_MOVE, forObject, storageRight,
               command("MOVE DATA $OBJECTNAME", {choice("STGPOOL", HD_STGPOOL_NAME, allPools)})},
              {"AUDIT", ID_OP_AUDIT, forObject, storageRight,
               command("AUDIT VOLUME $OBJECTNAME", {choice("FIX", ID_REPAIR, "(NO,YES)", "NO")})},
              {"DELETE", ID_OP_DELETE, forObject, storageRight,
-              command("DELETE VOLUME $OBJECTNAME", {choice("DISCARDDATA", ID_DISCARD_DATA, "(NO,YES)", "NO")})}}};
+              command("DELETE VOLUME $OBJECTNAME", {choice("DISCARDDATA", ID_DISCARD_DATA, "(NO,YES)", "NO")})}},
+            {{"ACCESS", "(READWRITE,READONLY,UNAVAILABLE,OFFSITE,DESTROYED)"}, {"LOCATION"}}};
 }
 
 static Class deviceClass()
@@ -409,10 +418,15 @@ static Class deviceClass()
              .keys = "DEVCLASS_NAME",
              .descriptions = "DEVTYPE,FORMAT,CAPACITY,MOUNTLIMIT,DIRECTORY,LIBRARY_NAME"},
             {{"DEFINE", ID_OP_NEW_DEVICE_CLASS, constructor, idSystem,
-              command("DEFINE DEVCLASS",
-                      {newWord(HD_DEVICE_CLASS, 30), fixed("DEVTYPE", "FILE"), text("DIRECTORY", HD_DIR_NAME, 1024),
-                       text("MAXCAPACITY", HD_CAPACITY, 10), text("MOUNTLIMIT", ID_MOUNT_LIMIT, 4)})},
-             {"DELETE", ID_OP_DELETE, forObject, idSystem, command("DELETE DEVCLASS $OBJECTNAME")}}};
+              command("DEFINE DEVCLASS", {newWord(HD_DEVICE_CLASS, 30)})},
+             {"UPDATE", ID_OP_CHANGE, forObject, idSystem, command("UPDATE DEVCLASS $OBJECTNAME")},
+             {"DELETE", ID_OP_DELETE, forObject, idSystem, command("DELETE DEVCLASS $OBJECTNAME")}},
+            {{"DEVTYPE", "(FILE,REMOVABLEFILE,SERVER)", "DEVTYPE", "FILE"},
+             {"DIRECTORY"},
+             {"MAXCAPACITY", "", "CAPACITY"},
+             {"MOUNTLIMIT"},
+             {"LIBRARY", allLibraries, "LIBRARY_NAME"},
+             {"SERVERNAME", "SELECT SERVER_NAME FROM SERVERS"}}};
 }
 
 // ---- The server ----------------------------------------------------------------------------------------------------
@@ -423,6 +437,7 @@ static Class sessionClass()
              .title = ID_SESSIONS.number,
              .table = "SESSIONS",
              .keys = "SESSION_ID",
+             .where = "CLIENT_PLATFORM IS NULL OR CLIENT_PLATFORM<>'WebBrowser'", // they are over with their page
              .descriptions = "COMMMETHOD,STATE,WAIT_SECONDS,BYTES_SENT,BYTES_RECEIVED,CLIENT_PLATFORM,CLIENT_NAME"},
             {{"CANCEL", ID_OP_CANCEL, IdOpKind::forObject, operatorRight, command("CANCEL SESSION $OBJECTNAME")}}};
 }
@@ -447,11 +462,13 @@ static Class scriptClass()
              .textLines = "SELECT COMMAND FROM SCRIPTS WHERE NAME='$OBJECTNAME'",
              .descriptions = "DESCRIPTION,CHG_TIME,CHG_ADMIN"},
             {{"DEFINE", ID_OP_NEW_SCRIPT, constructor, idOperator | idPolicy | idStorage,
-              command("DEFINE SCRIPT",
-                      {newWord(ID_SCRIPTS, 30), newWord(HD_COMMAND, 1200), text("DESCRIPTION", HD_DESCR, 255)})},
+              command("DEFINE SCRIPT", {newWord(ID_SCRIPTS, 30), newWord(HD_COMMAND, 1200)})},
+             {"UPDATE", ID_OP_CHANGE, forUnmanaged, idOperator | idPolicy | idStorage,
+              command("UPDATE SCRIPT $OBJECTNAME")},
              {"RUN", ID_OP_RUN, forObject, idAnybody, command("RUN $OBJECTNAME")},
              {"DELETE", ID_OP_DELETE, forUnmanaged, idOperator | idPolicy | idStorage,
-              command("DELETE SCRIPT $OBJECTNAME")}}};
+              command("DELETE SCRIPT $OBJECTNAME")}},
+            {{"DESCRIPTION"}}};
 }
 
 static Class databaseClass()
@@ -475,20 +492,20 @@ static Class adminScheduleClass()
              .keys = "SCHEDULE_NAME",
              .descriptions = "COMMAND,STARTDATE,STARTTIME,PERIOD,PERUNITS,ACTIVE"},
             {{"DEFINE", ID_OP_NEW_SCHEDULE, constructor, idSystem,
-              command("DEFINE SCHEDULE",
-                      {newWord(HD_SCHEDULE_NAME, 30), type, text("CMD", HD_COMMAND, 512),
-                       choice("ACTIVE", HD_SCHCMD_ACTIVE, yesNo, "YES"), text("STARTDATE", ID_START_DATE, 10),
-                       text("STARTTIME", ID_START_TIME, 8), text("PERIOD", HD_PERIOD, 3),
-                       choice("PERUNITS", ID_PERIOD_UNITS, "(HOURS,DAYS,WEEKS,MONTHS,ONETIME)")})},
-             {"UPDATE", ID_OP_CHANGE, forUnmanaged, idSystem,
-              command("UPDATE SCHEDULE $OBJECTNAME",
-                      {type,
-                       text("CMD", HD_COMMAND, 512,
-                            "SELECT COMMAND FROM ADMIN_SCHEDULES WHERE SCHEDULE_NAME='$OBJECTNAME'"),
-                       choice("ACTIVE", HD_SCHCMD_ACTIVE, yesNo)})},
+              command("DEFINE SCHEDULE", {newWord(HD_SCHEDULE_NAME, 30), type})},
+             {"UPDATE", ID_OP_CHANGE, forUnmanaged, idSystem, command("UPDATE SCHEDULE $OBJECTNAME", {type})},
              {"START", ID_OP_CHANGE, forManaged, idSystem, // all that a managed server may choose
               command("UPDATE SCHEDULE $OBJECTNAME", {type, choice("ACTIVE", HD_SCHCMD_ACTIVE, yesNo)})},
-             {"DELETE", ID_OP_DELETE, forUnmanaged, idSystem, command("DELETE SCHEDULE $OBJECTNAME", {type})}}};
+             {"DELETE", ID_OP_DELETE, forUnmanaged, idSystem, command("DELETE SCHEDULE $OBJECTNAME", {type})}},
+            {{"CMD", "", "COMMAND"},
+             {"ACTIVE", yesNo, "ACTIVE", "YES"},
+             {"DESCRIPTION"},
+             {"STARTDATE"},
+             {"STARTTIME"},
+             {"PERIOD"},
+             {"PERUNITS", periods},
+             {"DAYOFWEEK"},
+             {"EXPIRATION"}}};
 }
 
 static Class serverClass()
@@ -504,9 +521,103 @@ static Class serverClass()
              .descriptions = "HL_ADDRESS,LL_ADDRESS,LASTACC_TIME,DESCRIPTION",
              .link = "URL"},
             {{"DEFINE", ID_OP_NEW_SERVER, constructor, idSystem,
-              command("DEFINE SERVER", {newWord(HD_SERVER_NAME, 64), secret, text("HLADDRESS", HD_HL_ADDRESS, 64),
-                                        text("LLADDRESS", HD_LL_ADDRESS, 32), text("DESCRIPTION", HD_DESCR, 200)})},
-             {"DELETE", ID_OP_DELETE, forUnmanaged, idSystem, command("DELETE SERVER $OBJECTNAME")}}};
+              command("DEFINE SERVER", {newWord(HD_SERVER_NAME, 64), secret})},
+             {"UPDATE", ID_OP_CHANGE, forUnmanaged, idSystem, command("UPDATE SERVER $OBJECTNAME", {secret})},
+             {"DELETE", ID_OP_DELETE, forUnmanaged, idSystem, command("DELETE SERVER $OBJECTNAME")}},
+            {{"HLADDRESS", "", "HL_ADDRESS"}, {"LLADDRESS", "", "LL_ADDRESS"}, {"DESCRIPTION"}, {"URL"}}};
+}
+
+static Class libraryClass()
+{
+    using enum IdOpKind;
+    return {{.name = "LIBRARY",
+             .title = ID_LIBRARIES.number,
+             .table = "LIBRARIES",
+             .keys = "LIBRARY_NAME",
+             .descriptions = "LIBRARY_TYPE,SHARED"},
+            {{"DEFINE", ID_OP_NEW, constructor, idSystem, command("DEFINE LIBRARY", {newWord(HD_LIBRARY, 30)})},
+             {"UPDATE", ID_OP_CHANGE, forObject, idSystem, command("UPDATE LIBRARY $OBJECTNAME")},
+             {"DELETE", ID_OP_DELETE, forObject, idSystem, command("DELETE LIBRARY $OBJECTNAME")}},
+            {{"LIBTYPE", "(MANUAL,SCSI,L8TX,ACSLS,EXTERNAL,FILE,SHARED)", "LIBRARY_TYPE"},
+             {"SHARED", yesNo},
+             {"AUTOLABEL", "(YES,NO,OVERWRITE)"},
+             {"RELABELSCRATCH", yesNo},
+             {"RESETDRIVES", yesNo},
+             {"PRIMARYLIBMANAGER", "SELECT SERVER_NAME FROM SERVERS", "PRIMARY_LIB_MGR"}}};
+}
+
+static Class driveClass()
+{
+    using enum IdOpKind;
+    return {{.name = "DRIVE",
+             .title = ID_DRIVES.number,
+             .table = "DRIVES",
+             .keys = "LIBRARY_NAME,DRIVE_NAME",
+             .descriptions = "DEVICE_TYPE,ONLINE,DRIVE_STATE,VOLUME_NAME"},
+            {{"DEFINE", ID_OP_NEW, constructor, idSystem,
+              command("DEFINE DRIVE", {oneOf(HD_LIBRARY, allLibraries), newWord(HD_DRIVE, 30)})},
+             {"UPDATE", ID_OP_CHANGE, forObject, idSystem, command("UPDATE DRIVE $OBJECTNAME1 $OBJECTNAME2")},
+             {"DELETE", ID_OP_DELETE, forObject, idSystem, command("DELETE DRIVE $OBJECTNAME1 $OBJECTNAME2")}},
+            {{"ONLINE", yesNo}, {"ELEMENT"}, {"CLEANFREQUENCY", "", "CLEAN_FREQ"}}};
+}
+
+static Class pathClass()
+{
+    using enum IdOpKind;
+    static constexpr auto path = [](const char* verb) {
+        return command(
+            verb + std::string(" PATH $OBJECTNAME1 $OBJECTNAME2"),
+            {fixed("SRCTYPE", "$OBJECTNAME3"), fixed("DESTTYPE", "$OBJECTNAME4"), fixed("LIBRARY", "$OBJECTNAME5")});
+    };
+    return {{.name = "PATH",
+             .title = ID_PATHS.number,
+             .table = "PATHS",
+             .keys = "SOURCE_NAME,DESTINATION_NAME,SOURCE_TYPE,DESTINATION_TYPE,LIBRARY_NAME",
+             .descriptions = "DEVICE,ONLINE"},
+            {{"DEFINE", ID_OP_NEW, constructor, idSystem,
+              command("DEFINE PATH", {newWord(HD_SOURCE_NAME, 64), newWord(HD_DESTINATION_NAME, 64),
+                                      choice("SRCTYPE", HD_SOURCE_TYPE, "(SERVER,DATAMOVER)", "SERVER"),
+                                      choice("DESTTYPE", HD_DESTINATION_TYPE, "(DRIVE,LIBRARY)", "DRIVE"),
+                                      choice("LIBRARY", HD_LIBRARY, allLibraries)})},
+             {"UPDATE", ID_OP_CHANGE, forObject, idSystem, path("UPDATE")},
+             {"DELETE", ID_OP_DELETE, forObject, idSystem, path("DELETE")}},
+            {{"DEVICE"}, {"ONLINE", yesNo}, {"DIRECTORY"}}};
+}
+
+// Most of them are a name and a description.
+static Class describedClass(const char* name, Message<> title, const char* table, const char* key, std::uint8_t right,
+                            const char* more = "")
+{
+    using enum IdOpKind;
+    const auto begin = [name](const char* verb) { return verb + std::string(" ") + name; };
+    return {{.name = name,
+             .title = title.number,
+             .table = table,
+             .keys = key,
+             .descriptions = std::string("DESCRIPTION") + more},
+            {{"DEFINE", ID_OP_NEW, constructor, right, command(begin("DEFINE"), {newWord(title, 64)})},
+             {"UPDATE", ID_OP_CHANGE, forUnmanaged, right, command(begin("UPDATE") + " $OBJECTNAME")},
+             {"DELETE", ID_OP_DELETE, forUnmanaged, right, command(begin("DELETE") + " $OBJECTNAME")}},
+            {{"DESCRIPTION"}}};
+}
+
+static Class profileClass()
+{
+    Class profile = describedClass("PROFILE", ID_PROFILES, "PROFILES", "PROFILE_NAME", idSystem);
+    profile.row.name = "PROFILE_CM"; // only a configuration manager has them
+    return profile;
+}
+
+// Those who are in such a group can be changed, too.
+static Class groupClass(const char* name, const char* member, Message<> title, const char* key, std::uint8_t right)
+{
+    Class group = describedClass(name, title, name, key, right, ",NODE_NAME");
+    const auto change = [member](const char* verb) {
+        return command(verb + std::string(" ") + member + " $OBJECTNAME", {newWord(HD_NODE_NAME, 64)});
+    };
+    group.operations.push_back({"ADD", ID_OP_ASSOCIATE, IdOpKind::forObject, right, change("DEFINE")});
+    group.operations.push_back({"TAKE", ID_OP_DISSOCIATE, IdOpKind::forObject, right, change("DELETE")});
+    return group;
 }
 
 static std::vector<Class> allClasses()
@@ -530,25 +641,25 @@ static std::vector<Class> allClasses()
             databaseClass(),
             adminScheduleClass(),
             serverClass(),
-            {{.name = "LIBRARY",
-              .title = ID_LIBRARIES.number,
-              .table = "LIBRARIES",
-              .keys = "LIBRARY_NAME",
-              .descriptions = "LIBRARY_TYPE,SHARED"}},
-            {{.name = "DRIVE",
-              .title = ID_DRIVES.number,
-              .table = "DRIVES",
-              .keys = "LIBRARY_NAME,DRIVE_NAME",
-              .descriptions = "DEVICE_TYPE,ONLINE,DRIVE_STATE,VOLUME_NAME"}},
-            {{.name = "OPTIONSET",
-              .title = ID_OPTION_SETS.number,
-              .table = "CLOPTSETS",
-              .keys = "OPTIONSET_NAME",
-              .descriptions = "DESCRIPTION"}},
+            libraryClass(),
+            driveClass(),
+            pathClass(),
+            describedClass("CLOPTSET", ID_OPTION_SETS, "CLOPTSETS", "OPTIONSET_NAME", policyRight),
+            profileClass(),
+            groupClass("NODEGROUP", "NODEGROUPMEMBER", ID_NODE_GROUPS, "NODEGROUP_NAME", policyRight),
+            groupClass("COLLOCGROUP", "COLLOCMEMBER", ID_COLLOC_GROUPS, "COLLOCGROUP_NAME", storageRight),
             {{.name = "STATUS", .title = ID_STATUS.number, .table = "STATUS", .singleObject = true}},
             {{.name = "RECOVERYLOG", .title = ID_RECOVERY_LOG.number, .table = "LOG", .singleObject = true}},
-            {{.name = "ACTIVITYLOG", .title = ID_ACTIVITY_LOG.number, .openAction = "QUERY ACTLOG"}},
-            {{.name = "EVENT", .title = ID_EVENTS.number, .openAction = "QUERY EVENT * *"}}};
+            {{.name = "ACTIVITYLOG",
+              .title = ID_ACTIVITY_LOG.number,
+              .table = "ACTLOG",
+              .keys = "DATE_TIME",
+              .descriptions = "MESSAGE"}},
+            {{.name = "EVENT",
+              .title = ID_EVENTS.number,
+              .table = "EVENTS",
+              .keys = "SCHEDULED_START,SCHEDULE_NAME",
+              .descriptions = "NODE_NAME,STATUS,REASON,COMPLETED"}}};
 }
 
 static std::vector<Group> allGroups()
@@ -562,11 +673,18 @@ static std::vector<Group> allGroups()
           {"FILESPACE", ofClass},
           {"SCHEDULE", ofClass},
           {"EVENT", ofClass},
-          {"OPTIONSET", ofClass}}},
+          {"CLOPTSET", ofClass},
+          {"NODEGROUP", ofClass}}},
         {"POLICY", ID_POLICY, {{"DOMAIN", ofClass}, {"POLICYSET", ofClass}, {"MGMTCLASS", ofClass}}},
         {"STORAGE",
          ID_STORAGE,
-         {{"STGPOOL", ofClass}, {"VOLUME", ofClass}, {"DEVCLASS", ofClass}, {"LIBRARY", ofClass}, {"DRIVE", ofClass}}},
+         {{"STGPOOL", ofClass},
+          {"VOLUME", ofClass},
+          {"DEVCLASS", ofClass},
+          {"LIBRARY", ofClass},
+          {"DRIVE", ofClass},
+          {"PATH", ofClass},
+          {"COLLOCGROUP", ofClass}}},
         {"SERVER",
          ID_SERVER,
          {{"STATUS", ofClass},
@@ -578,19 +696,52 @@ static std::vector<Group> allGroups()
           {"ADMIN", ofClass},
           {"SCRIPT", ofClass},
           {"ADMINSCHEDULE", ofClass},
-          {"SERVERS", ofClass}}}};
+          {"SERVERS", ofClass},
+          {"PROFILE_CM", ofClass}}}};
 }
 
 // ---- Storing them --------------------------------------------------------------------------------------------------
 
-static int defineOperation(tmTxnDesc* txn, const std::string& ofClass, std::uint32_t sequence,
-                           const Operation& operation)
+// What an object has in this column.
+static std::string present(const IdClass& ofClass, const std::string& column)
 {
+    std::string select = "SELECT " + column + " FROM " + ofClass.table, between = " WHERE ";
+    const auto add = [&](const std::string& columns, const char* marker) {
+        int number = 0;
+        for (const std::string& one : idList(columns)) {
+            select += between + one + "='" + marker + std::to_string(++number) + "'";
+            between = " AND ";
+        }
+    };
+    add(ofClass.keys, "$OBJECTNAME");
+    add(ofClass.parentColumns, "$PARENT");
+    return select;
+}
+
+static Parms parmsOf(const Class& ofClass, const Operation& operation)
+{
+    constexpr std::uint32_t longest = 512;
+    const bool isChange = operation.name == std::string_view("UPDATE");
+    Parms parms = operation.parms;
+    if (!isChange && operation.kind != IdOpKind::constructor) return parms;
+    for (const Setting& one : ofClass.settings)
+        parms.push_back({.name = one.keyword,
+                         .input = *one.choices ? IdInput::list : IdInput::text,
+                         .value = one.choices,
+                         .length = longest,
+                         .usual = isChange ? present(ofClass.row, one.column) : one.usual,
+                         .title = idColumnTitle(ofClass.row.table, one.column)});
+    return parms;
+}
+
+static int defineOperation(tmTxnDesc* txn, const Class& of, std::uint32_t sequence, const Operation& operation)
+{
+    const std::string& ofClass = of.row.name;
     const IdClassOp row{ofClass, sequence, operation.name, operation.kind, operation.title.number, operation.rights,
                         {},      {}};
     if (const int rc = idClassOps.insert(txn, row)) return rc;
     std::uint32_t place = 0;
-    for (IdOpParm parm : operation.parms) {
+    for (IdOpParm parm : parmsOf(of, operation)) {
         parm.ofClass = ofClass;
         parm.operation = operation.name;
         parm.sequence = place++;
@@ -607,7 +758,7 @@ static int defineClass(tmTxnDesc* txn, const Class& one)
         if (const int rc = idClassContents.insert(txn, {one.row.name, ++sequence, content})) return rc;
     sequence = 0;
     for (const Operation& operation : one.operations)
-        if (const int rc = defineOperation(txn, one.row.name, sequence++, operation)) return rc;
+        if (const int rc = defineOperation(txn, one, sequence++, operation)) return rc;
     return tbOk;
 }
 

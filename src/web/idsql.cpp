@@ -8,6 +8,7 @@
 #include "command/queryright.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
+#include "messages/admin.h"
 #include "messages/sql.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
@@ -76,10 +77,27 @@ static std::shared_ptr<const SqlTableDesc> findTable(std::string_view name)
                                       : db->findBaseTable(full.substr(0, point), full.substr(point + 1));
 }
 
+namespace
+{
+struct Derived {
+    std::string_view table, name;
+    SqlColumnDesc column;
+};
+} // namespace
+// What pages can show of a table besides its columns, as expressions.
+static const Derived derivedColumns[] = {
+    {"NODES", "LAST_ACCESS", {"NULLIF(LASTACC_TIME,REG_TIME)", sqlTimestamp, true, HD_LASTACC_DATE.number}},
+    {"NODES",
+     "LAST_BACKUP",
+     {"(SELECT MAX(BACKUP_END) FROM FILESPACES WHERE FILESPACES.NODE_NAME=NODES.NODE_NAME)", sqlTimestamp, true,
+      HD_BACKUP_END.number}}};
+
 static const SqlColumnDesc* findColumn(const SqlTableDesc& table, std::string_view name)
 {
     for (const SqlColumnDesc& column : table.columns)
         if (column.name == name) return &column;
+    for (const Derived& one : derivedColumns)
+        if (one.table == table.name && one.name == name) return &one.column;
     return nullptr;
 }
 
@@ -90,6 +108,13 @@ bool idColumnsExist(std::string_view table, const IdNames& columns)
     const auto found = findTable(table);
     return found && std::all_of(columns.begin(), columns.end(),
                                 [&found](const std::string& column) { return findColumn(*found, column); });
+}
+
+std::uint32_t idColumnTitle(std::string_view table, std::string_view column)
+{
+    const auto found = findTable(table);
+    const SqlColumnDesc* const one = found ? findColumn(*found, column) : nullptr;
+    return one && one->remark ? one->remark : idNoTitle;
 }
 
 static std::string headingOf(const SqlColumnDesc& column)
@@ -246,6 +271,33 @@ public:
     {
         for (const SqlColumnDesc& column : table->columns) columns.push_back(&column);
     }
+    // What somebody looks for: each word stands in one of the columns, "*" and "?" for any text and character.
+    void find(std::string_view words)
+    {
+        for (std::string_view word = strNextWord(words); !word.empty(); word = strNextWord(words)) {
+            std::string pattern = "%" + strUpper(word) + "%", any;
+            std::replace(pattern.begin(), pattern.end(), '*', '%');
+            std::replace(pattern.begin(), pattern.end(), '?', '_');
+            for (const SqlColumnDesc* const column : columns)
+                any += (any.empty() ? "UPPER(CAST(" : " OR UPPER(CAST(") + column->name + " AS VARCHAR(2000))) LIKE " +
+                       admQuote(pattern, '\'');
+            add("(" + any + ")");
+        }
+    }
+    // What has happened on a day, or since yesterday.
+    void on(const SqlColumnDesc& time, const std::string& day)
+    {
+        const bool isDay = day.size() == 10 && day.find_first_not_of("0123456789-") == std::string::npos;
+        add(isDay ? time.name + " BETWEEN '" + day + " 00:00:00' AND '" + day + " 23:59:59'"
+                  : time.name + ">=CURRENT_TIMESTAMP - 1 DAY");
+    }
+    void order(std::string_view by) // the number of a column; with "-" before it: from the end
+    {
+        const bool isFromEnd = by.starts_with('-');
+        const std::uint64_t column = AToInt64(by.substr(isFromEnd));
+        if (column && column <= columns.size())
+            ending = " ORDER BY " + std::to_string(column) + (isFromEnd ? " DESC" : "");
+    }
     void where(const IdNames& names, const IdNames& values)
     {
         for (std::size_t i = 0; i < names.size() && i < values.size(); i++)
@@ -256,7 +308,7 @@ public:
         if (!ofClass.where.empty()) add("(" + ofClass.where + ")");
         std::string list;
         for (const SqlColumnDesc* const column : columns) list += (list.empty() ? "" : ",") + column->name;
-        return "SELECT " + list + " FROM " + ofClass.table + conditions;
+        return "SELECT " + list + " FROM " + ofClass.table + conditions + ending;
     }
 
     std::vector<const SqlColumnDesc*> columns;
@@ -266,7 +318,7 @@ private:
 
     const IdClass& ofClass;
     const std::shared_ptr<const SqlTableDesc> table;
-    std::string conditions;
+    std::string conditions, ending;
 };
 } // namespace
 
@@ -290,16 +342,23 @@ IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& 
     const bool hasParents = parents.size() == parentColumns.size();
     const int parentCount = hasParents ? 0 : select.add(parentColumns);
     const int keyCount = select.add(idList(ofClass.keys));
+    if (!keyCount) return IdRc::notFound;
     int shown = parentCount + keyCount + select.add(idList(ofClass.descriptions));
     if (idIsManagedServer(txn)) shown += select.add(IdNames{profileColumn});
-    for (const SqlColumnDesc* const column : select.columns) objects.headings.push_back(headingOf(*column));
+    for (const SqlColumnDesc* const column : select.columns)
+        objects.headings.push_back({headingOf(*column), column->type.isNumber()});
+    select.find(place.view.find);
+    const SqlColumnDesc& first = *select.columns.front();
+    objects.areEvents = first.type.code == SqlTypeCode::timestamp;
+    if (objects.areEvents) select.on(first, place.view.day);
+    select.order(place.view.order.empty() && objects.areEvents ? "-1" : place.view.order); // the newest first
     select.add(idList(ofClass.link));
     if (hasParents) select.where(parentColumns, parents);
     if (parentCount) objects.parentClasses = parentClasses;
 
     std::size_t count = 0;
     const auto take = [&](const IdRow& row) {
-        if (count++ < place.skip) return true;
+        if (count++ < place.view.skip) return true;
         objects.hasMore = objects.rows.size() == idMostObjects;
         if (objects.hasMore) return false;
         IdObject object;
@@ -369,7 +428,8 @@ static IdRc resolve(tmTxnDesc* txn, const std::string& text, const IdPlace& plac
 
 static IdRc makeField(tmTxnDesc* txn, const IdPlace& place, IdField& field)
 {
-    constexpr std::uint32_t usualLength = 30;
+    constexpr std::uint32_t usualLength = 255;
+    constexpr std::size_t mostChoices = 300;
     std::vector<std::string> usual;
     if (options.showWebPanel && field.parm.input != IdInput::literal) { // whoever designs forms needs no objects for it
         field.choices = {"O_XXXX_NLEKLZE"};
@@ -379,16 +439,19 @@ static IdRc makeField(tmTxnDesc* txn, const IdPlace& place, IdField& field)
     if (const IdRc rc = resolve(txn, field.parm.usual, place, usual); rc != IdRc::ok) return rc;
     if (!usual.empty()) field.usual = usual.front();
     const bool isList = field.parm.input == IdInput::list || field.parm.input == IdInput::multiList;
-    if (isList && field.choices.empty()) { // there is nothing to choose from yet
+    if (isList && (field.choices.empty() || field.choices.size() > mostChoices)) { // nobody finds his in so many
         field.parm.input = IdInput::text;
         field.parm.length = usualLength;
     }
     return IdRc::ok;
 }
 
-IdRc idOpQueryParms(tmTxnDesc* txn, const IdClassOp& operation, const IdPlace& place, std::vector<IdField>& fields)
+IdRc idOpQueryParms(tmTxnDesc* txn, const IdClassOp& operation, IdPlace place, std::vector<IdField>& fields)
 {
-    int rc;
+    IdClass ofClass;
+    int rc = idClassQuery(txn, operation.ofClass, ofClass);
+    if (rc) return IdRc::failed;
+    place.parents = parentsOf(ofClass, place.parents);
     for (const IdOpParm& parm : idOpParms.scan(txn, rc, operation.ofClass, operation.name)) {
         IdField field{parm};
         if (const IdRc failed = makeField(txn, place, field); failed != IdRc::ok) return failed;

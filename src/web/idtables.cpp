@@ -50,10 +50,12 @@ std::vector<std::string> idList(std::string_view list)
     return items;
 }
 
-// This server is no configuration manager.
-bool idIsShown(std::string_view name)
+bool idIsShown(tmTxnDesc* txn, std::string_view name)
 {
-    return name.find("_CM") == std::string_view::npos && name.find("-$HIDE") == std::string_view::npos;
+    const auto has = [name](std::string_view part) { return name.find(part) != std::string_view::npos; };
+    if (!has("_CM") && !has("_MS")) return !has("-$HIDE");
+    CcRole role;
+    return !ccReadRole(txn, role) && !has(role.isManager ? "_MS" : "_CM") && !has("-$HIDE");
 }
 
 // ---- One of them ---------------------------------------------------------------------------------------------------
@@ -128,7 +130,7 @@ static bool isPossible(tmTxnDesc* txn, const std::string& name, int levels = 10)
 // One that nobody has defined yet does not keep the others from being seen; the audit finds it.
 static int addEntry(tmTxnDesc* txn, IdMember type, const std::string& name, std::vector<IdEntry>& entries)
 {
-    if (!idIsShown(name)) return tbOk;
+    if (!idIsShown(txn, name)) return tbOk;
     if (type == IdMember::task && idIsManagedServer(txn) && !isPossible(txn, name)) return tbOk;
     IdEntry entry{type, name};
     const int rc = fetchEntry(txn, entry);
@@ -183,6 +185,6 @@ int idClassQueryOps(tmTxnDesc* txn, std::string_view ofClass, const IdWho& who, 
     const std::uint8_t rights = rightsOf(who);
     int rc;
     for (const IdClassOp& operation : idClassOps.scan(txn, rc, strUpper(ofClass)))
-        if (idIsShown(operation.name) && mayUse(operation.rights, rights)) operations.push_back(operation);
+        if (idIsShown(txn, operation.name) && mayUse(operation.rights, rights)) operations.push_back(operation);
     return rc;
 }

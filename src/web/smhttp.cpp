@@ -16,6 +16,7 @@
 #include "output/outmsg.h"
 #include "output/tableformat.h"
 #include "platform/clock.h"
+#include "session/methods/ssl.h"
 #include "session/session.h"
 #include "session/signon/smkind.h"
 #include "session/smconsole.h"
@@ -38,7 +39,7 @@ namespace
 class BrowserOutput final : public HtOutput
 {
 public:
-    explicit BrowserOutput(SESSDESC& sess) : sess(sess) {}
+    BrowserOutput(SESSDESC& sess, const std::string& method) : sess(sess), takesPage(method != "HEAD") {}
     void begin(const HtAnswer& answer) override { begin(answer, "text/html; charset=utf-8"); }
     void begin(const HtAnswer& answer, std::string_view type);
     void send(std::string_view text) override;
@@ -47,7 +48,9 @@ public:
 
 private:
     template <typename Call> void transfer(Call call);
+    void sendNow(std::string_view text);
     SESSDESC& sess;
+    const bool takesPage;
 };
 } // namespace
 
@@ -64,6 +67,11 @@ template <typename Call> void BrowserOutput::transfer(Call call)
 
 void BrowserOutput::send(std::string_view text)
 {
+    if (takesPage) sendNow(text);
+}
+
+void BrowserOutput::sendNow(std::string_view text)
+{
     transfer([&] { return sess.connection->send(std::as_bytes(std::span(text))); });
     sess.bytesSent += text.size();
 }
@@ -77,15 +85,16 @@ void BrowserOutput::flush()
 void BrowserOutput::begin(const HtAnswer& answer, std::string_view type)
 {
     std::string head = std::string("HTTP/1.0 ") + answer.status + "\r\nServer: KORB_HTTP/0.1\r\nContent-type: ";
-    head.append(type).append("\r\nCache-Control: no-store\r\nX-Content-Type-Options: nosniff\r\n"
-                             "Referrer-Policy: same-origin\r\nX-Frame-Options: SAMEORIGIN\r\n"
-                             "Content-Security-Policy: default-src 'none'; style-src 'unsafe-inline'; img-src 'self'; "
-                             "frame-src 'self'; form-action 'self'; frame-ancestors 'self'; base-uri 'none'\r\n");
+    head.append(type).append(
+        "\r\nCache-Control: no-store\r\nX-Content-Type-Options: nosniff\r\n"
+        "Referrer-Policy: same-origin\r\nX-Frame-Options: SAMEORIGIN\r\n"
+        "Content-Security-Policy: default-src 'none'; style-src 'unsafe-inline'; img-src 'self' data:; "
+        "frame-src 'self'; form-action 'self'; frame-ancestors 'self'; base-uri 'none'\r\n");
     if (!answer.location.empty()) head += "Location: " + answer.location + "\r\n";
     if (!answer.cookie.empty())
         head += "Set-Cookie: " + cookieName(sess) + "=" + answer.cookie + "; Path=/; HttpOnly; SameSite=Lax" +
                 (isEnciphered(sess) ? "; Secure" : "") + "\r\n";
-    send(head + "\r\n");
+    sendNow(head + "\r\n");
 }
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
@@ -135,36 +144,6 @@ void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string&)>
     outCloseStream(stream);
 }
 
-static void writeRecent(HtPage& page)
-{
-    tmTxn txn(HERE);
-    const auto take = [&page](const IdRow& row) {
-        page.html << row[0].value_or("") << "\n";
-        return true;
-    };
-    if (txn)
-        (void)IdExecSQL(txn, page.visitor.administrator(),
-                        "SELECT MESSAGE FROM ACTLOG WHERE DATE_TIME>=CURRENT_TIMESTAMP - 10 MINUTES", take);
-}
-
-// The page stays open while messages come. When it ends, the browser asks for it again.
-static void sendMessages(SESSDESC& sess, BrowserOutput& output, const HtVisitor& visitor)
-{
-    HtPage page(output, visitor);
-    page.beginBare();
-    if (admMayQuery(visitor.administrator())) return;
-    page.html << "<meta http-equiv=\"refresh\" content=\"5\"><div class=\"tail\"><pre>";
-    writeRecent(page);
-    page.html.flush();
-    output.flush();
-    smWatchServer(sess, [&](const std::string& line) {
-        page.html << line << "\n";
-        page.html.flush();
-        output.flush();
-        return visitor.isCurrent();
-    });
-}
-
 // ---- Signing on ----------------------------------------------------------------------------------------------------
 
 static void redirect(BrowserOutput& output, const std::string& path, const std::string& cookie)
@@ -192,10 +171,11 @@ static void answerSignOn(SESSDESC& sess, BrowserOutput& output, const HttpReques
     HtRc rc = visitor.signOn(form.get("USERID"), form.get("PASSWORD"));
     const std::string cookie = rc == htOk ? visitor.makeCookie() : "";
     if (rc == htOk && cookie.empty()) rc = htInternal;
-    const std::string returnTo(form.get("$RETURN"));
-    if (rc != htOk) return HtSignOnPage(output, HtVisitor(), rc, returnTo);
+    const std::string returnTo(form.get("$RETURN")), waiting(form.get("$SENT"));
+    if (rc != htOk) return HtSignOnPage(output, HtVisitor(), rc, returnTo, waiting);
     greet(sess, visitor);
-    redirect(output, returnTo, cookie);
+    if (waiting.empty() || visitor.mustChangePassword()) return redirect(output, returnTo, cookie);
+    HtResumeForm(output, visitor, HtForm(waiting), cookie);
 }
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
@@ -208,13 +188,23 @@ static bool isForeign(const HttpRequest& request)
            origin != "https://" + request.header("host");
 }
 
+// What no browser sends; null: there is an answer.
+static const char* refusalOf(const HttpRequest& request)
+{
+    if (!request.url.starts_with('/')) return "400 Bad Request";
+    if (request.method != "GET" && request.method != "HEAD" && request.method != "POST")
+        return "405 Method Not Allowed";
+    return request.header("transfer-encoding").empty() ? nullptr : "411 Length Required";
+}
+
 static void announce(const SESSDESC& sess)
 {
+    if (isEnciphered(sess)) dynamic_cast<SslConnection&>(*sess.connection).tellCipher();
     const std::string address = sess.peer.address + (sess.peer.port.empty() ? "" : "(" + sess.peer.port + ")");
     outMsgf(SESS_STARTED_ADMIN_ADDR, static_cast<int>(sess.sessNum), sess.id, sess.platform, sess.methodName, address);
 }
 
-static void answerVisitor(SESSDESC& sess, BrowserOutput& output, HtVisitor& visitor, const HttpRequest& request)
+static void answerVisitor(BrowserOutput& output, HtVisitor& visitor, const HttpRequest& request)
 {
     const std::string path = request.url.substr(0, request.url.find('?'));
     if (strUpper(path) == "/LOGOFF") {
@@ -222,7 +212,6 @@ static void answerVisitor(SESSDESC& sess, BrowserOutput& output, HtVisitor& visi
         HtPage page(output, visitor);
         return HtMessagePage(page, HT_LOGOFF, HT_LOGOFF_MESSAGE);
     }
-    if (path == "/EVENTFRAME" && !visitor.mustChangePassword()) return sendMessages(sess, output, visitor);
     if (request.method == "POST") return htProcessPost(output, visitor, path, HtForm(request.body));
     htProcessGetUrl(output, visitor, request.url);
 }
@@ -241,11 +230,18 @@ static bool takeToken(SESSDESC& sess, BrowserOutput& output, const HttpRequest& 
 static void answer(SESSDESC& sess, const HttpRequest& request)
 {
     static constexpr std::string_view files = "/file/";
-    BrowserOutput output(sess);
+    BrowserOutput output(sess, request.method);
     HtVisitor visitor;
+    if (const char* const refusal = refusalOf(request)) {
+        HtPage page(output, visitor);
+        return HtMessagePage(page, HT_NOT_FOUND, HT_BAD_REQUEST, refusal);
+    }
     if (request.method == "POST" && isForeign(request)) {
         HtPage page(output, visitor);
-        return HtMessagePage(page, HT_NO_AUTH, HT_FOREIGN_FORM, "403 Forbidden");
+        page.begin(outGetMsgText(HT_NO_AUTH), {"403 Forbidden"});
+        page.html << "<p>" << outGetMsgText(HT_FOREIGN_ORIGIN, request.header("origin"), request.header("host"))
+                  << "</p>";
+        return;
     }
     if (request.url.starts_with(files))
         return HttpSendFile(sess, output, HtRemoveURLFormat(request.url.substr(files.size())));
@@ -253,12 +249,16 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
     if (takeToken(sess, output, request)) return;
     if (const HtRc rc = visitor.admitCookie(request.cookie(cookieName(sess)))) {
         const bool isFrame = request.url.ends_with("FRAME");
-        const bool isPage = request.method == "GET" && !request.url.starts_with("/ADMIN/") && request.url != "/LOGOFF";
-        return HtSignOnPage(output, HtVisitor(), rc, isFrame ? "/COMMAND" : isPage ? request.url : "/");
+        const bool isPage = request.method != "POST" && !request.url.starts_with("/ADMIN/") && request.url != "/LOGOFF";
+        return HtSignOnPage(output, HtVisitor(), rc,
+                            isFrame  ? "/COMMAND"
+                            : isPage ? request.url
+                                     : "/",
+                            HtForm(request.body).kept());
     }
     greet(sess, visitor);
     if (visitor.isNew()) announce(sess);
-    answerVisitor(sess, output, visitor, request);
+    answerVisitor(output, visitor, request);
     output.flush();
     const bool isLeft = sess.termReason == TermReason::severed; // people leave pages before they are complete
     if (visitor.isNew() || (smHasEnded(sess) && !isLeft)) smEndMessage(sess);

@@ -226,7 +226,7 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
     EXPECT_TRUE(server.says(OPER_EE_PORT_FULL));
     EXPECT_EQ(volumes(), (Rows{{"VOL002L5", "Private", ""}}));
     library.carry("VOL001L5", "port0", "");
-    run("REPLY 1");
+    (void)joe->run("REPLY 1"); // it may have seen that by itself
     EXPECT_TRUE(server.says(MMS_CHECKOUT_COMPLETED));
     EXPECT_EQ(library.barcodeIn("port0"), "VOL002L5");
 
@@ -237,7 +237,7 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
     run("CHECKIN LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH");
     EXPECT_TRUE(server.says(OPER_INSERT_VOLUME_INTO_PORT));
     library.carry("VOL001L5", "", "port0");
-    run("REPLY 2");
+    (void)joe->run("REPLY 2"); // likewise
     EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
     EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}, {"VOL002L5", "Scratch", ""}}));
     EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");

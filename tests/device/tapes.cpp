@@ -2,12 +2,15 @@
 // one and one with errors.
 #include <filesystem>
 
+#include "device/mms/mms_private.h"
 #include "device/pvrblock.h"
 #include "device/tape/tapelabel.h"
 #include "kernel/bytes.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/storage.h"
+#include "platform/clock.h"
+#include "platform/pointcontrol.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 
@@ -284,4 +287,20 @@ TEST_F(Tapes, CanBeWrittenOnceOnly)
     run("BACKUP STGPOOL BACKUPPOOL SAFE WAIT=YES");
     audit("TAPEA");
     EXPECT_EQ(run("QUERY CONTENT TAPEA").rows.size(), 2u);
+}
+
+TEST_F(Tapes, AreLeftToPeopleWhenTheirDriveFails)
+{
+    static constexpr std::uint64_t secondNs = 1'000'000'000;
+    for (unsigned pass = 1; pass <= 50; pass++) pointFail("mms.watch.rest", 1, pass); // it is asked soon
+    MmsDrive used;
+    ASSERT_EQ(used.acquire("HAND", "D1"), mmsOk);
+    MmsDriveHasFailed(drive, false);
+    used.release();
+    const Locked lock(mmsMutex);
+    const MmsDriveSlot& slot = *mmsFindSlot("HAND", "D1");
+    for (int tries = 0; slot.looksAgainNs && tries < 100; tries++)
+        (void)mmsChanged.waitUntil(mmsMutex, clockMonotonicNs() + secondNs / 10);
+    EXPECT_EQ(slot.looksAgainNs, 0u) << "the drive is tried without an end";
+    pointsForget();
 }

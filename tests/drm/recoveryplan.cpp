@@ -99,6 +99,7 @@ struct RecoveryPlan : StartModes {
 
 TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
 {
+    run("SET LOGMODE ROLLFORWARD");
     run("DEFINE VOLUME BACKUPPOOL \"a disk\" FORMATSIZE=9 WAIT=YES");
     run("DEFINE STGPOOL COPIES FILES POOLTYPE=COPY MAXSCRATCH=50");
     run("DEFINE STGPOOL TAPES FILES MAXSCRATCH=50");
@@ -113,6 +114,7 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
     addNode("BOB");
     run("BACKUP DB DEVCLASS=FILES WAIT=YES");
+    run("DEFINE DBBACKUPTRIGGER DEVCLASS=FILES");
     ASSERT_EQ(folderMake(folderOf(prefix)), 0);
     prepare();
     addNode("CAROL"); // after the last backup
@@ -125,6 +127,9 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     ASSERT_EQ(shell("rm -r '" + inHome("") + "' ../registry"), 0) << told;
     takeApart();
     ASSERT_EQ(script("RECOVERY.SCRIPT.DISASTER.RECOVERY.MODE"), 0) << told;
+    EXPECT_FALSE(says("cancelled")) << told; // a backup of the database that nobody has asked for
+    ASSERT_EQ(shell("echo half >'" + inHome("a disk@.new") + "'"), 0);
+    ASSERT_EQ(script("PRIMARY.VOLUMES.REPLACEMENT.CREATE"), 0) << told; // and was interrupted after that
     ASSERT_EQ(script("RECOVERY.SCRIPT.NORMAL.MODE"), 0) << told;
 
     server.start();

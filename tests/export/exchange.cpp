@@ -1,5 +1,6 @@
 // A program exports a node over its own session and brings it to another one.
 #include "inventory/imaccess.h"
+#include "node/nodefixture.h"
 #include "policy/policy.h"
 #include "support/adminclient.h"
 #include "support/objects.h"
@@ -10,7 +11,8 @@ namespace
 struct Exported {
     std::string node;
     std::vector<VerbBuilder> filespaces, rules; // as they are brought
-    std::set<std::string> names, files;
+    std::set<std::string> names;
+    std::map<std::string, std::uint64_t> files; // and the numbers under which they are read
 };
 
 class Program : public AdminClient
@@ -53,7 +55,7 @@ public:
         EXPECT_TRUE(send(std::move(wanted)));
         for (Verb verb = receive(); verb && verb.code() != VB_XIQryObjectResp; verb = receive())
             if (verb.code() == VB_XIBackup)
-                exported.files.emplace(verb[vb::XIBackup::ll]);
+                exported.files.emplace(verb[vb::XIBackup::ll], verb[vb::XIBackup::objId]);
             else if (verb.code() == VB_EndTxnEnhanced)
                 agree();
     }
@@ -97,11 +99,11 @@ TEST(Exchange, AProgramTakesANodeAlong)
     server.addSystemAdmin("JOE", "joes");
     for (const char* const name : {"ANN", "BEN"}) server.add(NodeRegistration{.name = name, .password = "somesword"});
     const std::uint32_t ann = admGetNodeId("ANN").value_or(0), ben = admGetNodeId("BEN").value_or(0), fs = addHome(ann);
-    const std::set<std::string> files{"/a", "/b", "/c"};
-    for (const std::string& file : files) {
+    std::map<std::string, std::uint64_t> files{{"/a", 0}, {"/b", 0}, {"/c", 0}};
+    for (auto& [file, id] : files) {
         BackupObject row{ann, fs, ImState::active, ImObject::file, "/dir", file, 1};
         row.managementClass = pmDefaultClass;
-        store(row, 0);
+        id = store(row, 0);
     }
     {
         tmTxn txn(HERE);
@@ -129,4 +131,46 @@ TEST(Exchange, AProgramTakesANodeAlong)
     std::vector<std::string> readers;
     for (const AccessRule& rule : accessRules.scan(txn, rc, ben)) readers.push_back(rule.accessNode + rule.low);
     EXPECT_EQ(readers, std::vector<std::string>{"CARL/a"});
+}
+
+using ExchangedFiles = NodeRequests;
+TEST_F(ExchangedFiles, AreReadAndStoredBySessionsOfTheirNodes)
+{
+    using Data = std::vector<std::byte>;
+    command("grant authority joe classes=system");
+    addVolume("backuppool");
+    NodeClient ann = enter({.name = "ANN"}), bob = enter({.name = "BOB"});
+    const auto bring = [](NodeClient& node, const char* as, const std::string& name, const Data& data) {
+        VerbBuilder file = newBackup(name, data.size());
+        file.set(vb::BackInsNormEnhanced::node, as);
+        EXPECT_TRUE(node.send(VB_BeginTxn) && node.send(std::move(file)) && node.sendObject(data, VB_Data));
+        EXPECT_EQ(node.endTxn(), nodeOk);
+    };
+    const auto fetch = [](NodeClient& node, std::uint64_t id) {
+        std::vector<std::byte> list(sizeof id);
+        putBe64(list.data(), id);
+        VerbBuilder request(VB_ObjRtrv);
+        request.set(vb::ObjRtrv::repository, 11).set(vb::ObjRtrv::objIds, list);
+        EXPECT_TRUE(node.send(VB_BeginTxn) && node.send(std::move(request)));
+        EXPECT_EQ(node.receive().code(), VB_BeginObjData);
+        Data data = node.receiveObject();
+        while (node.receive().code() == VB_EndObjData) {
+        }
+        return data;
+    };
+    for (NodeClient* const node : {&ann, &bob}) EXPECT_EQ(node->change(newFs("/home")), nodeOk);
+    const std::map<std::string, Data> files{{"/a", Data(100'000, std::byte{7})}, {"/b", Data(1, std::byte{1})}};
+    for (const auto& [name, data] : files) bring(ann, "ANN", name, data);
+
+    Program program(server);
+    const auto filesOf = [&program](const char* node) {
+        Exported exported;
+        EXPECT_EQ(program.prepare(node), 0);
+        program.readObjects(exported);
+        return exported.files;
+    };
+    for (const auto& [name, id] : filesOf("ANN")) bring(bob, "BOB", name, fetch(ann, id));
+    std::map<std::string, Data> found;
+    for (const auto& [name, id] : filesOf("BOB")) found[name] = fetch(bob, id);
+    EXPECT_TRUE(found == files);
 }

@@ -80,9 +80,8 @@ struct NodeBackupSets : NodeRequests {
         if (const SsRc rc = input.open()) return rc;
         if (const SsRc rc = input.find(imStreamOf(set).part, bytes)) return rc;
         for (;;) {
-            if (const SsRc rc = input.next(bytes)) return rc;
+            if (const SsRc rc = input.next(bytes)) return rc == ssPastEnd && !input.isWithinNode() ? ssOk : rc;
             const Verb verb(bytes);
-            if (verb.code() == VB_ObjectSetTOCIndex) return ssOk;
             if (verb.code() == VB_ObjectInsNorm && verb[vb::ObjectInsNorm::objType] != filespaceRecord)
                 file = &files[std::string(verb[vb::ObjectInsNorm::ll])];
             const std::span<std::byte> data = verb[vb::FramedData::data];
@@ -256,7 +255,8 @@ TEST_F(NodeBackupSets, TellWhenAnythingInThemHasChanged)
     std::string whole;
     ASSERT_EQ(fileReadAll(volumes.names.at(0), whole), 0);
     constexpr std::size_t begin = 262'144 + 48; // of the stream, behind the block with the volume's header
-    for (std::size_t at = begin; at < whole.size(); at += at < begin + 1000 ? 7 : 997) {
+    const std::size_t end = begin + be32(&whole[begin - 32]); // of the block with the node's part
+    for (std::size_t at = begin; at < end; at += at < begin + 1000 ? 7 : 997) {
         changeByte(volumes.names[0], at);
         Files found;
         EXPECT_NE(read(found), ssOk) << at;
@@ -437,6 +437,58 @@ TEST_F(NodeBackupSets, AreReadFromWhereTheNodesPartBegins)
     ASSERT_EQ(volumes.names.size(), 2u);
     std::filesystem::remove(volumes.names[0]);
     command("query backupsetcontents bob " + set.high);
+}
+
+TEST_F(NodeBackupSets, TellAtTheirEndWhereEachFileIs)
+{
+    namespace M = vb::ObjectSetMTOC;
+    const Files files{{"/a", randomBytes(5'000'000)}, {"/b", randomBytes(7)}};
+    backUp(files);
+    generate();
+    std::string last;
+    ASSERT_EQ(fileReadAll(volumes.names.back(), last), 0);
+    const auto verbAt = [&last](std::size_t at) { return Verb(std::as_writable_bytes(std::span(last).subspan(at))); };
+    const Verb end = verbAt(last.size() - 36);
+    ASSERT_EQ(end.code(), bfSetEnd);
+    const std::size_t begin = last.size() - end[vb::ObjectSetTOCIndex::tocLength];
+    const Verb onVolumes = verbAt(begin), part = verbAt(begin + onVolumes.bytes().size());
+    ASSERT_EQ(onVolumes[vb::ObjectSetVol::volCount], volumes.names.size());
+    const std::span<std::byte> places = onVolumes[vb::ObjectSetVol::volumes];
+    for (std::size_t i = 0; i < volumes.names.size(); i++)
+        EXPECT_EQ(last.substr(begin + 29 + be16(&places[4 * i]), be16(&places[4 * i + 2])), volumes.names[i]);
+    EXPECT_EQ(part[M::node], "ANN");
+
+    std::vector<std::byte> bytes;
+    const auto readAt = [&](BfSetInput& input, std::span<std::byte> place) {
+        EXPECT_EQ(input.open(bfTakeSetPlace({reinterpret_cast<const char*>(place.data()), place.size()})), ssOk);
+        EXPECT_EQ(input.next(bytes), ssOk);
+        return Verb(bytes);
+    };
+    const auto openSet = [this] { return BfSetInput(pvrFindDevClass("FILES"), volumes.names, imStreamOf(set).set); };
+    BfSetInput ofNode = openSet(), contents = openSet();
+    EXPECT_EQ(readAt(ofNode, part[M::homePosition])[vb::ObjectSetInsNorm::objId], part[M::objId]);
+    std::map<std::string, std::vector<std::byte>> found;
+    for (Verb entry = readAt(contents, part[M::tocPosition]); entry.code() == VB_ObjectSetTOC; entry = Verb(bytes)) {
+        const std::span<std::byte> place = entry[vb::ObjectSetTOC::position];
+        found[std::string(entry[vb::ObjectSetTOC::ll])].assign(place.begin(), place.end());
+        ASSERT_EQ(contents.next(bytes), ssOk);
+    }
+    EXPECT_EQ(found.size(), files.size());
+    for (auto& [name, place] : found) {
+        BfSetInput input = openSet();
+        EXPECT_EQ(readAt(input, place)[vb::ObjectInsNorm::ll], name);
+    }
+}
+
+TEST_F(NodeBackupSets, AreWholeWithoutRoomForTheirContents)
+{
+    const Files files{{"/a", randomBytes(3'850'000)}}; // they fill the only volume
+    backUp(files);
+    generate("scratch=no volumes=" + server.folder / "home/only");
+    ASSERT_EQ(volumes.names.size(), 1u);
+    Files found;
+    EXPECT_EQ(read(found), ssOk);
+    EXPECT_TRUE(found == files);
 }
 
 TEST_F(NodeBackupSets, GiveBackSingleFilesByTheirTableOfContents)

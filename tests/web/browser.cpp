@@ -118,6 +118,66 @@ TEST_F(Browser, AFieldIsOneWordAndSeveralCommandsAreOneChange)
     EXPECT_EQ(joe.run("SELECT NODE_NAME FROM NODES WHERE LOCKED=YES").rc, RC_OK);
 }
 
+TEST_F(Browser, FormsShowWhatIsSetAndChangeWhatDiffers)
+{
+    signOn("joe", "joes");
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    EXPECT_EQ(joe.run("DAUDIT").rc, RC_OK); // all that comes with the server fits its tables
+    joe.run("REGISTER NODE ANN secret CONTACT=\"room 7\" BACKDELETE=YES PASSEXP=77 USERID=NONE");
+    const std::string form = get("/class/NODE/object/ANN/operation/UPDATE");
+    EXPECT_NE(form.find("name=\"$WAS.CONTACT\" value=\"room 7\""), std::string::npos) << form;
+    EXPECT_NE(between(form, "name=\"BACKDELETE\"", "</select>").find("value=\"YES\" selected"), std::string::npos);
+    EXPECT_NE(form.find("href=\"/HELP/UPDATE/NODE\""), std::string::npos);
+    give("$PP1=UPDATE&$PP2=NODE&$PP3=ANN&$WAS.CONTACT=room+7&CONTACT=&$WAS.PASSEXP=77&PASSEXP=77&$WAS.URL=&URL=");
+    EXPECT_EQ(joe.run("SELECT PASSEXP, BACKDELETE FROM NODES WHERE CONTACT IS NULL").rows,
+              (std::vector<std::vector<std::string>>{{"77", "YES"}}));
+
+    // What is above the class's own parents says nothing about its objects.
+    const std::string far = get("/class/NODE/object/ANN/class/DOMAIN/object/STANDARD/class/POLICYSET/object/STANDARD/"
+                                "operation/UPDATE");
+    EXPECT_NE(far.find("name=\"$PP3\" value=\"STANDARD\""), std::string::npos) << far;
+}
+
+TEST_F(Browser, AFormThatFailsOrComesTooLateIsNotLost)
+{
+    signOn("joe", "joes");
+    const std::string form = "$FORM=%2Fclass%2FNODE%2Foperation%2FREGISTER&$PP1=REGISTER&$PP2=NODE&$PP3=ANN"
+                             "&$SECRET=$PP4&$PP4=hushhush&DOMAIN=NOWHERE&CONTACT=room+7";
+    const std::string failed = give(form);
+    EXPECT_NE(failed.find("value=\"room 7\""), std::string::npos) << failed;
+    EXPECT_EQ(failed.find("hushhush"), std::string::npos);
+
+    clockJump(601);
+    const std::string late = give(form);
+    std::string waiting = between(late, "name=\"$SENT\" value=\"", "\"");
+    for (std::size_t i = 0; (i = waiting.find("&amp;", i)) != std::string::npos;) waiting.erase(++i, 4);
+    EXPECT_NE(late.find(outGetMsgText(HT_TIMED_OUT)), std::string::npos) << late;
+    EXPECT_EQ(waiting.find("hushhush"), std::string::npos);
+    const std::string again = post("/SignOnPost", "USERID=joe&PASSWORD=joes&$SENT=" + HtConvertToURLFormat(waiting));
+    EXPECT_NE(again.find("Set-Cookie: "), std::string::npos);
+    EXPECT_NE(again.find("value=\"room 7\""), std::string::npos) << again;
+    clockJump(-601);
+}
+
+TEST_F(Browser, FindsAndOrdersWhatListsShow)
+{
+    signOn("joe", "joes");
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    for (const char* const name : {"ANN", "BOB"}) joe.run(std::string("REGISTER NODE ") + name + " secret USERID=NONE");
+    const auto at = [](const std::string& page, const char* node) {
+        return page.find(std::string("/object/") + node + "\"");
+    };
+    const std::string down = get("/class/NODE?order=-1"), found = get("/class/NODE?find=standard+b%3Fb");
+    EXPECT_LT(at(down, "BOB"), at(down, "ANN"));
+    EXPECT_NE(at(found, "BOB"), std::string::npos) << found;
+    EXPECT_EQ(at(found, "ANN"), std::string::npos);
+    EXPECT_NE(at(get("/"), "ANN"), std::string::npos); // who was not backed up
+    const std::string log = get("/class/ACTIVITYLOG?find=register+bob");
+    EXPECT_NE(log.find("REGISTER NODE BOB"), std::string::npos) << log;
+    EXPECT_EQ(log.find("REGISTER NODE ANN"), std::string::npos);
+    EXPECT_EQ(get("/class/ACTIVITYLOG?day=2001-01-01").find("REGISTER NODE"), std::string::npos);
+}
+
 TEST_F(Browser, LeadsToTheProcessThatACommandHasBegun)
 {
     signOn("joe", "joes");
@@ -179,9 +239,14 @@ TEST_F(Browser, SignOnsEndAfterTheirTime)
     clockJump(-601);
 }
 
-TEST_F(Browser, WhatIsNoRequestGetsNoAnswer)
+TEST_F(Browser, AnswersWhateverIsARequest)
 {
-    EXPECT_EQ(send("HEAD / HTTP/1.0\r\n\r\n"), "");
+    const std::string head = send("HEAD / HTTP/1.0\r\n\r\n");
+    EXPECT_TRUE(head.starts_with("HTTP/1.0 200 ") && head.ends_with("\r\n\r\n")) << head;
+    EXPECT_TRUE(send("GET http://here/ HTTP/1.0\r\n\r\n").starts_with("HTTP/1.0 200 "));
+    EXPECT_TRUE(send("OPTIONS / HTTP/1.0\r\n\r\n").starts_with("HTTP/1.0 405 "));
+    EXPECT_TRUE(send("GET nothing\r\n\r\n").starts_with("HTTP/1.0 400 "));
+    EXPECT_TRUE(send("POST / HTTP/1.0\r\nTransfer-Encoding: chunked\r\n\r\n").starts_with("HTTP/1.0 411 "));
     EXPECT_EQ(send("GET /" + std::string(9000, 'x') + " HTTP/1.0\r\n\r\n"), "");
     EXPECT_EQ(send("POST / HTTP/1.0\r\ncontent-length: 2048001\r\n\r\n"), "");
     EXPECT_EQ(send("POST / HTTP/1.0\r\ncontent-length: -1\r\n\r\n"), "");

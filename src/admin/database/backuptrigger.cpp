@@ -60,10 +60,15 @@ static bool isWorthwhile()
     return logFreedPct() >= worthwhilePct;
 }
 
+static bool haltsSoon; // which would end a backup
+
+void admHaltSoon() { haltsSoon = true; }
+
 static bool isDue(const BackupTrigger& trigger)
 {
-    if (icIsFullRequired()) return true;
-    if (logUsedPct() < trigger.logFullPct || !isWorthwhile()) return false;
+    const bool isFull = logUsedPct() >= trigger.logFullPct;
+    if (icIsFullRequired()) return isFull || !haltsSoon;
+    if (!isFull || !isWorthwhile()) return false;
     const std::int64_t seconds = DateToTime(LocalDate()) - DateToTime(icGetLastBackupDate());
     return seconds < 0 || seconds >= std::int64_t{60} * trigger.minInterval || logFreedPct() >= trigger.minLogFreePct;
 }

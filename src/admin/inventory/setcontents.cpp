@@ -141,13 +141,8 @@ static SsRc countVerbs(BfSetInput& input, std::map<std::uint32_t, unsigned>& cou
 {
     std::vector<std::byte> bytes;
     SsRc rc = input.open();
-    bool isBetweenNodes = false;
-    while (!rc && !(rc = input.next(bytes))) {
-        const std::uint32_t code = Verb(bytes).code();
-        isBetweenNodes = code == VB_ObjectSetTOCIndex;
-        counts[code]++;
-    }
-    return rc == ssPastEnd && isBetweenNodes ? ssOk : rc; // all of it
+    while (!rc && !(rc = input.next(bytes))) counts[Verb(bytes).code()]++;
+    return rc == ssPastEnd && !input.isWithinNode() ? ssOk : rc; // all of it
 }
 
 template <bool readsIt> static AdmRc showSet(admCmdDesc& cmd)
@@ -166,6 +161,7 @@ template <bool readsIt> static AdmRc showSet(admCmdDesc& cmd)
     outPrintf(cmd.out, "Number of objInsNorm verbs     : %u~", counts[VB_ObjectInsNorm]);
     outPrintf(cmd.out, "Number of framedData verbs     : %u~", counts[VB_FramedData]);
     outPrintf(cmd.out, "Number of endFramedData verbs  : %u~", counts[VB_EndFramedData]);
+    outPrintf(cmd.out, "Number of objSetTOC verbs      : %u~", counts[VB_ObjectSetTOC]);
     outPrintf(cmd.out, "Number of objSetTOCIndex verbs : %u~", counts[VB_ObjectSetTOCIndex]);
     return admTellSetReading(cmd, rc);
 }

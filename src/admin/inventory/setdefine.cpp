@@ -88,12 +88,10 @@ static SsRc readSet(const procStatus& status, SetDefinition& definition)
     if (const SsRc rc = input.open()) return rc;
     std::vector<std::byte> bytes;
     ImSetOfNode* part = nullptr;
-    bool isBetweenNodes = false;
     SsRc rc;
     for (BfSetPlace place = input.place(); !(rc = input.next(bytes)); place = input.place()) {
         if (status.isCancelled()) return ssCancelled;
         const Verb verb(bytes);
-        isBetweenNodes = verb.code() == VB_ObjectSetTOCIndex;
         if (verb.code() == VB_ObjectSetInsNorm && (part = addPart(definition, verb)))
             definition.contents.push_back(std::make_shared<TocEntries>());
         if (part && hasContents(definition, *part)) definition.contents.back()->take(verb, place);
@@ -103,7 +101,7 @@ static SsRc readSet(const procStatus& status, SetDefinition& definition)
         if (part && isFilespace)
             if (const SsRc failed = addFilespace(*part, verb)) return failed;
     }
-    return rc == ssPastEnd && isBetweenNodes ? ssOk : rc;
+    return rc == ssPastEnd && !input.isWithinNode() ? ssOk : rc;
 }
 
 static Message<Text> failureOf(SsRc rc)

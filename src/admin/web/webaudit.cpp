@@ -17,7 +17,7 @@ using Names = std::set<std::string, std::less<>>;
 class Audit
 {
 public:
-    Audit(tmTxnDesc* txn, std::string administrator) : txn(txn), administrator(std::move(administrator)) {}
+    Audit(tmTxnDesc* txn, const admCmdDesc& cmd) : txn(txn), out(cmd.out), administrator(cmd.administrator) {}
     [[nodiscard]] bool run(); // false: there are findings, or a table cannot be read
 
 private:
@@ -40,6 +40,7 @@ private:
     void checkSelect(const std::string& named, const char* what, const std::string& text);
 
     tmTxnDesc* const txn;
+    outStreamDesc* const out;
     const std::string administrator;
     bool isSound = true;
     std::vector<IdGroup> groups;
@@ -66,7 +67,7 @@ template <typename Row> std::vector<Row> Audit::read(const Table<Row>& table)
 void Audit::finding(const std::string& text)
 {
     isSound = false;
-    outMsgf(IDL_AUDIT_ERROR, text);
+    outTextLogf(out, IDL_AUDIT_ERROR, text);
 }
 
 void Audit::title(const std::string& what, std::uint32_t number)
@@ -326,7 +327,7 @@ AdmRc idAudit(admCmdDesc& cmd)
 {
     outMsgf(IDL_AUDIT_START);
     tmTxn txn(HERE);
-    const bool isSound = txn && Audit(txn, cmd.administrator).run();
-    outMsgf(isSound ? IDL_AUDIT_END : IDL_AUDIT_FAILED);
+    const bool isSound = txn && Audit(txn, cmd).run();
+    outTextLogf(cmd.out, isSound ? IDL_AUDIT_END : IDL_AUDIT_FAILED);
     return isSound ? RC_OK : RC_ERROR;
 }

@@ -82,7 +82,7 @@ MmsRc MmsCheckOut(MmsCheckout& request)
     }
     const auto tried = request.leaving->outcomes.find({request.library, request.volume});
     if (tried != request.leaving->outcomes.end()) return tried->second;
-    if (const MmsRc rc = type->beginBatch || !type->hasDrives ? mmsOk : findVolume(request)) return rc;
+    if (const MmsRc rc = type->hasDrives ? findVolume(request) : mmsOk) return rc;
     MmsLibraryUse use;
     if (const MmsRc rc = use.take(request.library)) return rc;
     MmsVolReservation reservation;

@@ -121,16 +121,21 @@ static void look(const Drive& drive)
     if (!slot->looksAgainNs) slot->isWatched = false;
 }
 
-// And when the next one is due.
+// And when the next one is due. Only who still does not answer is asked again.
 static std::vector<DrivePointer> findDue(std::uint64_t& nextNs) REQUIRES(mmsMutex)
 {
     const std::uint64_t now = clockMonotonicNs();
     std::vector<DrivePointer> due;
     nextNs = now + 3600 * secondNs;
-    for (const auto& [library, slot] : mmsSlots)
-        for (const auto& [name, drive] : slot.drives) {
-            if (drive.looksAgainNs && drive.looksAgainNs <= now) due.push_back(drive.drive);
-            if (drive.looksAgainNs) nextNs = std::min(nextNs, drive.looksAgainNs);
+    for (auto& [library, slot] : mmsSlots)
+        for (auto& [name, drive] : slot.drives) {
+            if (!drive.looksAgainNs) continue;
+            if (drive.looksAgainNs > now) {
+                nextNs = std::min(nextNs, drive.looksAgainNs);
+                continue;
+            }
+            drive.looksAgainNs = 0;
+            due.push_back(drive.drive);
         }
     return due;
 }

@@ -87,7 +87,14 @@ public:
     // While one is read: each verb, with its place.
     void take(const Verb& verb, const BfSetPlace& place);
 
-    [[nodiscard]] TocRc finish() override;
+    struct Entry {
+        std::uint64_t number = 0;
+        std::vector<std::byte> verb{}; // as it was added
+        BfSetPlace place{};            // a filespace has none
+    };
+
+    [[nodiscard]] TocRc finish() override; // and then all of them from the first one on, as often as is wanted
+    [[nodiscard]] TocRc next(Entry& entry);
     [[nodiscard]] TocRc next(std::vector<std::byte>& record) override;
     std::uint64_t count() const override { return objects; }
     std::uint64_t bytes() const override { return allBytes; }

@@ -46,7 +46,7 @@ TocPolicy tocFindDestination(std::uint32_t node, const std::string& className, T
 // ---- Entries -------------------------------------------------------------------------------------------------------
 
 static constexpr std::size_t pieceSize = 1800;         // that fits into a row
-static constexpr std::uint32_t placePiece = INT32_MAX; // behind those of the record; larger ones count as negative
+static constexpr std::uint32_t placePiece = INT32_MAX; // behind those of the verb; larger ones count as negative
 
 void TocEntries::put(std::uint64_t number, std::uint32_t piece, std::string_view bytes)
 {
@@ -54,7 +54,6 @@ void TocEntries::put(std::uint64_t number, std::uint32_t piece, std::string_view
     if (failure) return;
     const tbColValue row[] = {number, piece, bytes};
     if (const TbRc rc = tbInsert(*table, row)) failure = rc == tbNoDbSpace ? tocNoDbSpace : tocInternal;
-    allBytes += bytes.size();
 }
 
 BfSetPlace& TocEntries::placeOfNext()
@@ -67,19 +66,20 @@ void TocEntries::putPlaces()
 {
     for (; !awaited.empty() && !awaited.front().place.at.position.empty(); awaited.pop_front())
         if (const Awaited& one = awaited.front(); one.number) {
-            std::string volume(4, '\0');
-            putBe32(volume.data(), one.place.at.volume);
-            put(one.number, placePiece, volume + bfPutSetPlace(one.place));
-            allBytes += tocPlaceSize - volume.size();
+            std::string before(sizeof one.place.bytesBefore, '\0');
+            putBe64(before.data(), one.place.bytesBefore);
+            const std::string place = bfPutSetPlace(one.place);
+            put(one.number, placePiece, before + place);
+            allBytes += tocPlaceSize + place.size();
         }
 }
 
 void TocEntries::add(const Verb& entry)
 {
     static constexpr std::uint8_t filespaceRecord = 8;
-    const std::vector<std::byte> record = tocRecordOf(entry);
-    std::string_view rest(reinterpret_cast<const char*>(record.data()), record.size());
+    std::string_view rest(reinterpret_cast<const char*>(entry.bytes().data()), entry.bytes().size());
     records++;
+    allBytes += tocRecordOf(entry).size();
     for (std::uint32_t piece = 0; !rest.empty(); rest.remove_prefix(std::min(rest.size(), pieceSize)))
         put(records, piece++, rest.substr(0, pieceSize));
     if (entry[vb::ObjectInsNorm::objType] == filespaceRecord) return;
@@ -113,21 +113,33 @@ TocRc TocEntries::finish()
     return failure;
 }
 
-TocRc TocEntries::next(std::vector<std::byte>& record)
+TocRc TocEntries::next(Entry& entry)
 {
     if (!hasRow) return tocNotFound;
-    const std::uint64_t number = row[0].number();
-    record.clear();
+    entry = {row[0].number()};
     int rc = tbOk;
-    for (; !rc && row[0].number() == number; rc = tbFetchNext(*table, row)) {
-        const std::span<const std::byte> piece = std::as_bytes(std::span(row[2].text()));
-        if (row[1].number() == placePiece)
-            tocAddPlace(record, number, be32(piece.data()), row[2].text().substr(4));
-        else
-            record.insert(record.end(), piece.begin(), piece.end());
+    for (; !rc && row[0].number() == entry.number; rc = tbFetchNext(*table, row)) {
+        const std::string_view piece = row[2].text();
+        const std::span<const std::byte> bytes = std::as_bytes(std::span(piece));
+        if (row[1].number() == placePiece) {
+            entry.place = bfTakeSetPlace(piece.substr(sizeof entry.place.bytesBefore));
+            entry.place.bytesBefore = be64(bytes.data());
+        } else {
+            entry.verb.insert(entry.verb.end(), bytes.begin(), bytes.end());
+        }
     }
     hasRow = rc == tbOk;
     return rc && rc != tbNotFound ? tocInternal : tocOk;
+}
+
+TocRc TocEntries::next(std::vector<std::byte>& record)
+{
+    Entry entry;
+    if (const TocRc rc = next(entry)) return rc;
+    record = tocRecordOf(Verb(entry.verb));
+    const BfSetPlace& place = entry.place;
+    if (!place.at.position.empty()) tocAddPlace(record, entry.number, place.at.volume, bfPutSetPlace(place));
+    return tocOk;
 }
 
 // ---- The stored table ----------------------------------------------------------------------------------------------

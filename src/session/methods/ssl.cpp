@@ -16,12 +16,12 @@ bool SslConnection::begin(std::uint32_t number)
 {
     sessNum = number;
     const std::string error = tls.handshake(commTimeoutMilliseconds());
-    if (error.empty())
-        smTell(SSLTCP_CONNECT_SPECS, sessNum, tls.protocol(), tls.cipher());
-    else if (!isAborted)
-        smTell(SSLTCP_SOC_INIT_ERROR, sessNum, error);
+    if (!error.empty() && !isAborted) smTell(SSLTCP_SOC_INIT_ERROR, sessNum, error);
+    if (error.empty() && std::string_view(methodName()) != "HTTPS") tellCipher();
     return error.empty();
 }
+
+void SslConnection::tellCipher() { smTell(SSLTCP_CONNECT_SPECS, sessNum, tls.protocol(), tls.cipher()); }
 
 void SslConnection::close()
 {

@@ -19,6 +19,7 @@ public:
     bool send(std::span<const std::byte> data) override;
     bool sendAll(std::span<const std::span<const std::byte>> pieces) override { return smConnection::sendAll(pieces); }
     void close() override;
+    void tellCipher(); // to the log; browsers connect for each page, and it is told once for many of them
 
 private:
     bool write(std::span<const std::byte> data, std::span<const std::byte> more) override;

@@ -6,7 +6,6 @@
 #include "kernel/options.h"
 #include "messages/lanfree.h"
 #include "messages/session.h"
-#include "nas/na.h" // knows which servers reach drives by themselves
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "session/signon/outbound_private.h"
@@ -164,21 +163,9 @@ static bool hasGoodLevel(SESSDESC& sess)
     return false;
 }
 
-// Partners of other kinds have passwords here, too, but no business with tables and nodes.
-static bool isAgent(SESSDESC& sess)
-{
-    std::vector<PathPointer> paths;
-    if (naListPathsFrom({sess.id}, paths) == naOk && !paths.empty()) return true;
-    if (smMayTell())
-        outDiagf(HERE, "Session %u: server %s is no storage agent. DEFINE PATH from it makes it one.~", sess.sessNum,
-                 sess.id.c_str());
-    (void)smSendSignOnResp(sess, signOnNotAllowed);
-    return false;
-}
-
 void DoDbServer(SESSDESC& sess, SignOn& signOn)
 {
-    if (hasGoodLevel(sess) && isAgent(sess)) smServerSetup(sess, signOn);
+    if (hasGoodLevel(sess)) smServerSetup(sess, signOn);
 }
 
 // ---- Registration --------------------------------------------------------------------------------------------------

@@ -219,11 +219,14 @@ SsRc AsSdOutput::write(std::span<const std::byte> data)
     return ssOk;
 }
 
+SsRc AsSdOutput::endBlock() { return filled > pvrBlockHeader ? writeBlock() : ssOk; }
+
 SsRc AsSdOutput::close()
 {
-    if (filled > pvrBlockHeader)
-        if (const SsRc rc = writeBlock()) return rc;
-    if (const SsRc rc = endVolume()) return rc;
+    if (volume) {
+        if (const SsRc rc = endBlock()) return rc;
+        if (const SsRc rc = endVolume()) return rc;
+    }
     mountPoint.release();
     {
         const Locked lock(mutex);

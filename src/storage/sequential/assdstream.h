@@ -51,11 +51,13 @@ public:
     AsSdOutput(const AsSdOutput&) = delete;
     AsSdOutput& operator=(const AsSdOutput&) = delete;
 
-    // After any failure the stream is of no use. ssNoMountPoint, ssNoSpace: no volume is left.
+    // After any failure the stream is of no use, but for one: ssNoMountPoint, ssNoSpace: no volume is left. Then
+    // close() keeps what the last endBlock() has made sure of.
     [[nodiscard]] SsRc open(); // can wait for a mount point
     [[nodiscard]] SsRc write(std::span<const std::byte> data);
-    // Of what is written next. It is filled in when that is on its volume: at the latest by close().
+    // Of what is written next. It is filled in when that is on its volume: at the latest by endBlock() and close().
     void tellPlace(AsSdPlace& place) { awaited.push_back({&place, filled}); }
+    [[nodiscard]] SsRc endBlock();
     [[nodiscard]] SsRc close();
     const std::vector<std::string>& volumes() const { return written; }
     bool awaitsVolume() const { return takesNext; } // the next one; any thread may ask
