@@ -5,9 +5,12 @@
 
 #include "kernel/optionfile.h"
 #include "kernel/paths.h"
+#include "kernel/secretoptions.h"
 #include "kernel/strings.h"
 #include "messages/start.h"
+#include "output/dump.h"
 #include "output/outmsg.h"
+#include "platform/crypto.h"
 #include "platform/file.h"
 #include "platform/registry.h"
 #include "start/steps.h"
@@ -75,6 +78,14 @@ TCPPORT 1502
 SHMPORT 2
 )";
 
+// Each new server has one of its own. An agent stores nothing that is worth one.
+static int makePasswordKey(const std::string& folder)
+{
+    std::array<std::byte, 16> key;
+    if (fileExists(folder + passwordKeyFile)) return 0;
+    return randomBytes(key) ? fileReplace(folder + passwordKeyFile, hexDump(key, dumpHex)) : EIO;
+}
+
 // The folder and what must lie in it; 0 or an exit code after a message.
 static int makeFolder(const StartRequest& request, const std::string& folder)
 {
@@ -84,7 +95,9 @@ static int makeFolder(const StartRequest& request, const std::string& folder)
     }
     const std::string file = folder + optFileBaseName();
     if (fileExists(file)) return 0; // of an instance that lived here before
-    if (const int error = fileReplace(file, isServer(request) ? firstOptions : firstAgentOptions)) {
+    int error = isServer(request) ? makePasswordKey(folder) : 0;
+    if (!error) error = fileReplace(file, isServer(request) ? firstOptions : firstAgentOptions);
+    if (error) {
         outMsgf(START_FILE_ERROR, file, fileErrorText(error));
         return 1;
     }

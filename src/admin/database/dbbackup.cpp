@@ -207,38 +207,27 @@ static bool addVolume(std::vector<std::string>& names, std::string_view name)
     return true;
 }
 
+static bool isFile(std::string_view value) { return strUpper(value.substr(0, fileMark.size())) == fileMark; }
+
 AdmValue admVolumeList(std::vector<std::string>& names)
 {
     return [&names](std::string_view value) {
+        std::string lines;
         names.clear();
-        if (strUpper(value.substr(0, fileMark.size())) == fileMark) return addVolume(names, value);
-        for (std::string_view item; psNextListItem(value, item);)
-            if (!addVolume(names, item)) return false;
+        const bool isOfFile = isFile(value);
+        if (isOfFile && fileReadAll(psInInstance(value.substr(fileMark.size())), lines)) return addVolume(names, value);
+        std::string_view rest = isOfFile ? std::string_view(lines) : value;
+        for (std::string_view item; isOfFile ? strTokenize(rest, "\n", item) : psNextListItem(rest, item);)
+            if (!(isOfFile && (item.empty() || item.front() == '*')) && !addVolume(names, item)) return false;
         return !names.empty();
     };
 }
 
-bool admIsVolumeFile(const std::vector<std::string>& names)
+AdmRc admCheckVolumeList(const admCmdDesc& cmd, const std::vector<std::string>& names)
 {
-    return names.size() == 1 && strUpper(names.front().substr(0, fileMark.size())) == fileMark;
-}
-
-AdmRc admReadVolumeFile(const admCmdDesc& cmd, std::vector<std::string>& names)
-{
-    std::string lines;
-    if (!admIsVolumeFile(names)) return RC_OK;
-    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
-    const std::string file = names.front().substr(fileMark.size());
-    if (fileReadAll(psInInstance(file), lines)) {
-        outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, file);
-        return RC_IFILEOPEN;
-    }
-    names.clear();
-    std::string_view rest = lines;
-    for (std::string_view item; strTokenize(rest, "\n", item);)
-        if (!item.empty() && item.front() != '*' && !addVolume(names, item))
-            return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, item);
-    return names.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED) : RC_OK;
+    if (names.size() != 1 || !isFile(names.front())) return RC_OK;
+    outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, names.front().substr(fileMark.size()));
+    return RC_IFILEOPEN;
 }
 
 AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
@@ -290,7 +279,7 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
         return rc;
     if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const AdmRc rc = admFindBackupClass(cmd, className, volumes.devClass)) return rc;
-    if (const AdmRc rc = admReadVolumeFile(cmd, volumes.names)) return rc;
+    if (const AdmRc rc = admCheckVolumeList(cmd, volumes.names)) return rc;
     if (!volumes.takesScratch && volumes.names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (type == IcBackupType::snapshot) volumes.ending = ".DBS";
@@ -348,7 +337,7 @@ AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::stri
     DevClassPointer devClass;
     if (findClass && !className.empty() && !findClass(className)) return RC_NOTFOUND;
     if (const AdmRc rc = admFindBackupClass(cmd, className, devClass)) return rc;
-    if (const AdmRc rc = admReadVolumeFile(cmd, names)) return rc;
+    if (const AdmRc rc = admCheckVolumeList(cmd, names)) return rc;
     if (names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
     const PvrTypeRow* const type = pvrTypeOf(*devClass);
     AdmTable<BackupVolume> table(cmd, columns, AdmFormat::standard);

@@ -8,11 +8,10 @@
 #include "kernel/process.h"
 #include "storage/sequential/assdstream.h"
 
-// Volumes without a pool: names divided by commas, or FILE: and a file with one in each line. The file is read when it
-// is clear that the administrator may do so.
+// Volumes without a pool: names divided by commas, or FILE: and a file with one in each line. RC_IFILEOPEN: that file
+// could not be read.
 AdmValue admVolumeList(std::vector<std::string>& names);
-[[nodiscard]] AdmRc admReadVolumeFile(const admCmdDesc& cmd, std::vector<std::string>& names);
-bool admIsVolumeFile(const std::vector<std::string>& names);
+[[nodiscard]] AdmRc admCheckVolumeList(const admCmdDesc& cmd, const std::vector<std::string>& names);
 
 class AdmProcessOutput final : public IcOutput // to volumes, until the process is cancelled
 {

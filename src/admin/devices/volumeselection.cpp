@@ -57,6 +57,7 @@ std::vector<AdmKeyword> VolumeOperands::keywords()
 
 AdmRc VolumeOperands::read(const admCmdDesc& cmd, const std::string& volume, VolumeSelection& selection) const
 {
+    if (const AdmRc rc = admCheckVolumeList(cmd, list)) return rc;
     if (!list.empty() && (!volume.empty() || !range.empty())) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "VOLLIST");
     if (!range.empty() && !volume.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "VOLRANGE");
     for (const std::string& name : list)

@@ -12,6 +12,7 @@
 #include "command/scriptline.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
+#include "kernel/secretoptions.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/device.h"
@@ -66,6 +67,16 @@ static AdmRc defineClass(admCmdDesc& cmd)
     return RC_OK;
 }
 
+// The restored database has passwords that were enciphered with it.
+static AdmRc takePasswordKey(admCmdDesc& cmd)
+{
+    if (cmd.tokens.size() < 3) return RC_SYNTAX;
+    const std::string& key = cmd.tokens[2].text;
+    if (key == secretOptions.passwordKey.get()) return RC_OK;
+    secretOptions.passwordKey.set(key);
+    return fileReplace(psInInstance(passwordKeyFile), key) ? RC_ERROR : RC_OK;
+}
+
 // ---- Statements ----------------------------------------------------------------------------------------------------
 
 struct ConfigStatement {
@@ -76,19 +87,13 @@ struct ConfigStatement {
 static constexpr auto setHighAddress = setAddress<&ServerIdentity::highAddress, 64>;
 static constexpr auto setLowAddress = setAddress<&ServerIdentity::lowAddress, 32>;
 static constexpr ConfigStatement statements[] = {
-    {"DEVCLASS", 3, defineClass},
-    {"LIBRARY", 4, admDefineLibraryFromConfig},
-    {"PATH", 2, admDefinePathFromConfig},
-    {"DRIVE", 2, admDefineDriveFromConfig},
-    {"SERVERNAME", 7, setName},
-    {"STANAME", 4, setName},
-    {"SERVERPASSWORD", 7, setPassword},
-    {"STAPASSWORD", 7, setPassword},
-    {"SERVERHLADDRESS", 7, setHighAddress},
-    {"STAHLADDRESS", 7, setHighAddress},
-    {"SERVERLLADDRESS", 7, setLowAddress},
-    {"STALLADDRESS", 7, setLowAddress},
-    {"SERVER", 4, admDefineServerFromConfig},
+    {"DEVCLASS", 3, defineClass},         {"LIBRARY", 4, admDefineLibraryFromConfig},
+    {"PATH", 2, admDefinePathFromConfig}, {"DRIVE", 2, admDefineDriveFromConfig},
+    {"SERVERNAME", 7, setName},           {"STANAME", 4, setName},
+    {"PASSWORDKEY", 9, takePasswordKey},  {"SERVERPASSWORD", 7, setPassword},
+    {"STAPASSWORD", 7, setPassword},      {"SERVERHLADDRESS", 7, setHighAddress},
+    {"STAHLADDRESS", 7, setHighAddress},  {"SERVERLLADDRESS", 7, setLowAddress},
+    {"STALLADDRESS", 7, setLowAddress},   {"SERVER", 4, admDefineServerFromConfig},
 };
 
 static const ConfigStatement* findStatement(const std::vector<admToken>& tokens)

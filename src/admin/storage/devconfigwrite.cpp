@@ -8,6 +8,7 @@
 #include "kernel/listfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
+#include "kernel/secretoptions.h"
 #include "messages/admin.h"
 #include "messages/output.h"
 #include "messages/storage.h"
@@ -20,6 +21,7 @@
 std::string ssMakeDevConfig()
 {
     std::string text = "/* " + outGetMsgText(DC_TITLE) + " */\n";
+    if (const std::string key = secretOptions.passwordKey.get(); !key.empty()) text += "SET PASSWORDKEY " + key + "\n";
     for (const DevClassPointer& one : pvrAllDevClasses())
         if (const std::string command = admDefineClassText(*one); !command.empty()) text += command + "\n";
     return text + admServerConfigLines() + admLibraryConfigLines() + naConfigLines();
