@@ -147,7 +147,7 @@ static bool isLocked(const Node& node) // which is said once
 
 static Date callDueNodes() // when it has to look again
 {
-    static constexpr int soonSeconds = 5, oftenSeconds = 30, idleSeconds = 300;
+    static constexpr int soonSeconds = 5, oftenSeconds = 30, idleSeconds = 60; // a node can get another address
     const Date now = LocalDate();
     Date next = AddSeconds(now, idleSeconds);
     std::vector<DueNode> due;
