@@ -32,6 +32,8 @@ private:
 
         std::span<const std::byte> data() const { return {buffer.bytes.get() + pvrBlockHeader, size - pvrBlockHeader}; }
     };
+    SsRc takeVolume(const SequentialVolume& row, const DevClassPointer& devClass, PvrMountPoint& mountPoint,
+                    const std::string& pool);
     SsRc openVolume(std::uint32_t id);
     void close();
     void readAhead();
@@ -106,6 +108,26 @@ static bool canBeShared(const DevClass& devClass)
     return !type || !type->readLabel;
 }
 
+// Who waits for a mount point has not got the volume: somebody more important may need just that.
+SsRc AsInput::takeVolume(const SequentialVolume& row, const DevClassPointer& devClass, PvrMountPoint& mountPoint,
+                         const std::string& pool)
+{
+    const PvrRank rank = pvrRankOf(PvrMode::read);
+    for (const bool isShared = canBeShared(*devClass);;) {
+        if (!isShared && asClaim(txn, row.id, false)) {
+            mountPoint.release();
+            if (const SsRc rc = asAwaitVolume(txn, row.pool, row.id, PvrMode::read)) return rc;
+        }
+        isAlone = !isShared;
+        if (mountPoint) return ssOk;
+        PvrRc rc = mountPoint.acquire(devClass, rank, isShared, row.name, pool);
+        if (rc != pvrNoMountPoint || isShared) return asMapRc(rc);
+        asUnclaim(txn, row.id);
+        isAlone = false;
+        if ((rc = mountPoint.acquire(devClass, rank, true, row.name, pool))) return asMapRc(rc);
+    }
+}
+
 SsRc AsInput::openVolume(std::uint32_t id)
 {
     if (volume && volumeId == id) return ssOk;
@@ -115,16 +137,11 @@ SsRc AsInput::openVolume(std::uint32_t id)
     if (const SsRc rc = checkAccess(row)) return rc;
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
     if (!devClass) return ssInternal;
-    const bool isShared = canBeShared(*devClass);
-    if (!isShared && asClaim(txn, id, false))
-        if (const SsRc rc = asAwaitVolume(txn, row.pool, id, PvrMode::read)) return rc;
-    volumeId = id;
-    isAlone = !isShared;
     PvrMountPoint mountPoint;
     PvrRequest request{row.name, id};
     request.pool = ssPoolName(txn, row.pool);
-    if (const PvrRc rc = mountPoint.acquire(devClass, pvrRankOf(PvrMode::read), true, row.name, request.pool))
-        return asMapRc(rc);
+    volumeId = id;
+    if (const SsRc rc = takeVolume(row, devClass, mountPoint, request.pool)) return rc;
     request.attributes = row.attributes.value_or("");
     if (const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume)) {
         if (rc == pvrNoVolume) asNoteError(id, VolumeAccess::unavailable, &SequentialVolume::readErrors);
