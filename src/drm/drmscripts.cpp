@@ -8,7 +8,6 @@
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
-#include "kernel/secretoptions.h"
 #include "kernel/strings.h"
 #include "log/lvm.h"
 #include "messages/admin.h"
@@ -61,8 +60,6 @@ DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
     if (options.volumeHistoryFiles.get().empty()) body += title + "VOLHIST \"" + historyFile() + "\"\n";
     if (options.deviceConfigFiles.get().empty()) body += title + "DEVCONF \"" + deviceFile() + "\"\n";
     if (!options.disableSchedules) body += title + restingSchedules + "\n";
-    const std::string key = secretOptions.passwordKey.get();
-    if (!key.empty() && body.find(key) == body.npos) body += title + "PASSWORDKEY " + key + "\n";
     return drmPrOk;
 }
 

@@ -19,10 +19,10 @@ int psCheckList(const std::string& path, psListStart* isSuch)
     return start.empty() || isSuch(start) ? 0 : EEXIST;
 }
 
-int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode)
+int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch)
 {
     const psVolumeName name(path); // a volume that is being made is empty, too
     if (!name) return EEXIST;
     const int error = psCheckList(path, isSuch);
-    return error ? error : fileReplace(path, text, mode);
+    return error ? error : fileReplace(path, text);
 }

@@ -11,4 +11,4 @@ bool psIsText(std::string_view start); // for commands and the like, which begin
 
 // 0, or the system's error number; EEXIST: the file holds something else.
 [[nodiscard]] int psCheckList(const std::string& path, psListStart* isSuch);
-[[nodiscard]] int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode = 0);
+[[nodiscard]] int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch);

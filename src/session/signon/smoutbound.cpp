@@ -75,9 +75,6 @@ static constexpr ReasonRow adminReasons[] = {
     {reasonAuthentication, RESP_ADMIN_PW_WRONG},
 };
 
-// Servers refuse each other as such only where one wants to work as a storage agent.
-static constexpr ReasonRow agentReasons[] = {{signOnNotAllowed, RESP_NOT_AUTH}};
-
 static const ReasonRow* findReason(std::span<const ReasonRow> rows, int reason)
 {
     const auto row =
@@ -87,9 +84,7 @@ static const ReasonRow* findReason(std::span<const ReasonRow> rows, int reason)
 
 static Message<> reasonText(ClientType who, int reason)
 {
-    const ReasonRow* row = who == ClientType::admin    ? findReason(adminReasons, reason)
-                           : who == ClientType::server ? findReason(agentReasons, reason)
-                                                       : nullptr;
+    const ReasonRow* row = who == ClientType::admin ? findReason(adminReasons, reason) : nullptr;
     if (!row) row = findReason(serverReasons, reason);
     return row ? row->text : RESP_INTERNAL_ERROR;
 }
