@@ -107,8 +107,7 @@ private:
 // As the pool is to be migrated now: all of that can change while it is.
 BfRc MigrationProcess::order(tmTxnDesc* txn, MoveBatch& batch)
 {
-    pool.name = shared.work.pool;
-    if (ssFindPool(txn, pool)) return bfNotFound; // it was renamed
+    if (ssFindPool(txn, shared.pool, pool)) return bfNotFound; // it was deleted
     if (!pool.next || (shared.isAutomatic() && pool.highMig == 100)) return bfNotFound;
     if (bytesAbove(txn, pool, shared.lowMig.value_or(pool.lowMig), above)) return bfInternal;
     if (above == 0) return bfNotFound;
@@ -216,9 +215,9 @@ void BfTellMigrationEnd(const PoolRun& run, BfRc rc)
 
 void BfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>& lowMig)
 {
-    StoragePool now{run.work.pool};
+    StoragePool now;
     tmTxn txn(HERE);
-    if (!txn || ssFindPool(txn, now)) return;
+    if (!txn || ssFindPool(txn, run.pool, now)) return;
     outTextLogf(run.listener(), BF_MIGRPOOL_STARTED, pkGetThreadContext().process, now.name,
                 outGetMsgText(run.isAutomatic() ? HD_AUTOMATICALLY : HD_MANUALLY), int{now.highMig},
                 static_cast<int>(lowMig.value_or(now.lowMig)), run.minutesText());

@@ -514,12 +514,12 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
 
 // ---- Migration -----------------------------------------------------------------------------------------------------
 
-static double migratablePct(const std::string& name)
+static double migratablePct(std::int32_t id)
 {
-    StoragePool pool{name};
+    StoragePool pool;
     SpaceStatus status;
     tmTxn txn(HERE);
-    return !txn || ssFindPool(txn, pool) || ssGetPoolStatus(txn, pool, status) ? 0 : bfMigratablePct(pool, status);
+    return !txn || ssFindPool(txn, id, pool) || ssGetPoolStatus(txn, pool, status) ? 0 : bfMigratablePct(pool, status);
 }
 
 namespace
@@ -536,7 +536,7 @@ public:
 
 private:
     Message<> processName() const override { return BF_MIGR_PROC_DESCR; }
-    bool isDone() const override { return migratablePct(work.pool) <= lowMig; }
+    bool isDone() const override { return migratablePct(pool) <= lowMig; }
     void tellStart() const override { BfTellMigrationStart(*this, given); }
     void tellEnd(BfRc rc) const override { BfTellMigrationEnd(*this, rc); }
     void ended(BfRc result) override
@@ -574,7 +574,7 @@ BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
     VolumeRun::Targets targets;
     std::vector<Candidate> found;
     std::uint32_t deleted = 0;
-    if (migratablePct(pool.name) <= request.lowMig.value_or(pool.lowMig)) return bfNotRequired;
+    if (migratablePct(pool.id) <= request.lowMig.value_or(pool.lowMig)) return bfNotRequired;
     if (const BfRc rc = request.reclaims ? BfTidyWormVolumes(request, 0, deleted) : bfOk) return rc;
     {
         tmTxn txn(HERE);

@@ -346,6 +346,11 @@ struct PoolRestores : VolumeAudit {
         const AdminReply reply = joe->run(command);
         EXPECT_EQ(reply.rc, RC_OK) << command << "\n" << reply.text;
     }
+    static void awaitProcesses()
+    {
+        procInfo process;
+        EXPECT_TRUE(untilTrue([&] { return !procNextInfo(1, process); }));
+    }
     void storeThree(std::span<const std::int32_t> activePools = {}) // in an aggregate
     {
         BfSession session(BfWork::client);
@@ -407,13 +412,27 @@ TEST_F(PoolRestores, BringsBackWhatAnAuditHasFoundAndThenTheWholeDisk)
     EXPECT_TRUE(joe->run("RESTORE VOLUME two").says(ADM_STGPOOL_RESTORE_INPROG));
     for (procInfo process; procNextInfo(process.number + 1, process);) (void)procCancelProcess(process.number);
     pointRelease("movement.beforeCommit");
-    EXPECT_TRUE(untilTrue([] {
-        procInfo process;
-        return !procNextInfo(1, process);
-    }));
+    awaitProcesses();
     EXPECT_EQ(volumesOf("BACKUPPOOL").size(), 2u);
     run("RESTORE STGPOOL BACKUPPOOL MAXPROCESS=3 WAIT=YES");
     EXPECT_EQ(volumesOf("BACKUPPOOL").size(), 1u);
+    expectAllWithoutCopies();
+}
+
+TEST_F(PoolRestores, APoolMigratesToItsEndThoughItGetsAnotherName)
+{
+    run("DEFINE STGPOOL LAST FILES MAXSCRATCH=50");
+    run("UPDATE STGPOOL TAPES NEXTSTGPOOL=LAST");
+    run("SETOPT MOVEBATCHSIZE 1");
+    for (const std::string pool : {"BACKUPPOOL", "TAPES"}) {
+        pointHold("movement.beforeCommit");
+        run("MIGRATE STGPOOL " + pool + " LOWMIG=0");
+        ASSERT_TRUE(pointAwait("movement.beforeCommit"));
+        run("RENAME STGPOOL " + pool + " OTHER" + pool);
+        pointRelease("movement.beforeCommit");
+        awaitProcesses();
+        EXPECT_TRUE(joe->run("SELECT * FROM OCCUPANCY WHERE STGPOOL_NAME='OTHER" + pool + "'").rows.empty()) << pool;
+    }
     expectAllWithoutCopies();
 }
 
