@@ -9,6 +9,7 @@
 #include "device/centera/pvrcentera.h"
 #include "device/mms/mmsmounted.h"
 #include "device/optical/pvroptical.h"
+#include "device/pvrfile.h"
 #include "device/pvropen.h"
 #include "device/tape/pvrtape.h"
 #include "kernel/options.h"
@@ -58,8 +59,17 @@ static std::span<const PvrTypeRow* const> types()
     return rows;
 }
 
+// Files in a library that another server has.
+static bool isSharedFile(const DevClass& devClass)
+{
+    if (devClass.type != DeviceType::file || !pvrUsesLibrary(devClass)) return false;
+    const LibraryPointer library = MmsFindLibDesc(devClass.library);
+    return library && library->type == LibraryType::shared;
+}
+
 const PvrTypeRow* pvrTypeOf(const DevClass& devClass)
 {
+    if (isSharedFile(devClass)) return &pvrSharedFileType;
     for (const PvrTypeRow* const row : types())
         if (row->type == devClass.type) return row;
     return nullptr;

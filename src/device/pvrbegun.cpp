@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <cctype>
 
+#include "device/pvr.h"
 #include "platform/filesystem.h"
 
 static constexpr std::string_view ending = ".begun";
 
 PvrBegun::PvrBegun(const DevClass& devClass, const std::string& volume)
 {
-    if (devClass.type != DeviceType::file) return;
+    if (pvrTypeOf(devClass) != &pvrFileType) return;
     const int error = mark.open(volume + std::string(ending), fileRead | fileWrite | fileCreate);
     if (!error) (void)mark.lock(); // without a mark the volume is as good
 }

@@ -1,5 +1,5 @@
-// A volume that is a file gets a mark beside it while it is being made. Who ends suddenly leaves both, and the next
-// start removes them: nobody else would know that the file belongs to nothing.
+// A volume that is a file gets a mark beside it while it is being made, or deleted for another server. Who ends
+// suddenly leaves both, and the next start removes them: nobody else would know that the file belongs to nothing.
 #pragma once
 
 #include <functional>

@@ -308,6 +308,16 @@ static PvrRc measure(const DevClass&, const std::string& name, std::uint64_t& by
     return std::all_of(first.begin(), first.end(), isZero) ? pvrOk : pvrInUse;
 }
 
+bool pvrIsFileVolume(const std::string& path)
+{
+    File file;
+    PvrBlock header;
+    std::byte first[pvrBlockHeader];
+    std::size_t got = 0;
+    if (file.open(path, fileRead) || file.readAt(0, first, got)) return false;
+    return !got || (got == sizeof first && pvrReadBlock(first, header));
+}
+
 // Until something is written there its first block is an empty one.
 static void claim(const std::string& name, std::uint32_t id)
 {

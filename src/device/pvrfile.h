@@ -3,6 +3,8 @@
 
 #include "device/pvr.h"
 
+extern const PvrTypeRow pvrSharedFileType; // in libraries that another server has
+
 struct PvrFilePlace {
     std::string path{};
     const char* deviceType = "";
@@ -11,6 +13,7 @@ struct PvrFilePlace {
 };
 [[nodiscard]] PvrRc pvrOpenFile(const PvrRequest& request, const PvrFilePlace& place,
                                 std::unique_ptr<PvrVolume>& volume); // after a message when it fails
+bool pvrIsFileVolume(const std::string& path); // one that a server has written, or that nobody has written to yet
 std::string_view pvrFileAttributes();
 std::uint64_t pvrBlocksInFile(std::string_view position); // in front of it
 std::string pvrMoveInFile(std::string_view position, std::int64_t blocks);

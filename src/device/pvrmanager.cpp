@@ -9,6 +9,7 @@
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsshared.h"
 #include "device/pvr.h"
+#include "device/pvrlanfree.h"
 #include "kernel/options.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -311,6 +312,18 @@ static int mount(Lent& one, const std::string& owner, const std::vector<std::str
     return pvrMgrOk;
 }
 
+// In which directory the client has it.
+static int findFile(const Lent& one, const Drive& drive, std::string& directory)
+{
+    directory = one.volume;
+    if (!pvrTestLanFreePath(one.client, *one.devClass, &directory)) {
+        outMsgf(PVR_PATH_HAS_NO_DIR, drive.name, drive.library, one.client, one.volume);
+        return pvrMgrFailed;
+    }
+    directory.erase(directory.rfind('/'));
+    return pvrMgrOk;
+}
+
 static int describe(const Lent& one, bool needsPath, LibShareOpen& open)
 {
     const Drive& drive = one.drive.definition();
@@ -319,6 +332,7 @@ static int describe(const Lent& one, bool needsPath, LibShareOpen& open)
     open.serial = drive.serial.value_or("");
     open.deviceType = static_cast<std::uint32_t>(one.devClass->type);
     open.cleanFrequency = drive.cleanFrequency.value_or(0);
+    if (one.devClass->type == DeviceType::file) return findFile(one, drive, open.device);
     if (!needsPath || !MmsFindPathFrom(one.client, drive, open.device)) return pvrMgrOk;
     outMsgf(PVR_PATH_NOT_DEFINED, drive.name, drive.library);
     return pvrMgrFailed;

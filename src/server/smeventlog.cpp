@@ -1,6 +1,7 @@
 // Events of other servers, for which this one is the event server. The rules for the sender say which receivers here
 // get them; each tells the names of all servers that it came through.
 #include "admin/events/eventrules.h"
+#include "command/admtables.h"
 #include "kernel/convert.h"
 #include "output/outmsg.h"
 #include "output/repository.h"
@@ -17,7 +18,22 @@ static std::optional<ReceiverSet> GetEventReceiverSet(const SESSDESC& sess, std:
     return admElReceiversOf(EventSource::server, sess.id, (isClients ? "KVJ" : "KVQ") + digits);
 }
 
-static void HandleEventLogVerb(const SESSDESC& sess, const Verb& verb)
+// Whoever has lost a session does not know whether his last event arrived, and begins the next one with it.
+static bool isLogged(const Event& event)
+{
+    const tmTxn txn(HERE);
+    const Date oldest = AddDays(event.date, -1); // the log can be long
+    int rc = 0;
+    if (!txn) return false;
+    for (const LogEntry& entry : activityLog.scanBackwards(txn, rc)) {
+        if (entry.date < oldest) break;
+        if (entry.node == event.node && entry.origin == LogOrigin::server)
+            return entry.number == event.number && event.text.ends_with(entry.text); // a long one has several entries
+    }
+    return false;
+}
+
+static void HandleEventLogVerb(const SESSDESC& sess, const Verb& verb, bool isFirst)
 {
     constexpr std::uint8_t ascii = 21, ebcdic = 22;
     constexpr std::uint16_t mostInserts = 12;
@@ -50,17 +66,17 @@ static void HandleEventLogVerb(const SESSDESC& sess, const Verb& verb)
         event.insertCount = verb[insertCount];
         event.inserts.assign(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     }
-    admPutEvent(*receivers, event);
+    if (!isFirst || !isLogged(event)) admPutEvent(*receivers, event);
 }
 
 // What makes no sense is left out, and the session goes on.
 static void SmEventLogSession(SESSDESC& sess, SignOn&)
 {
-    for (;;) {
+    for (bool isFirst = true;; isFirst = false) {
         const Verb verb = SmRecvVerb(sess);
         if (!verb || verb.code() == VB_SignOff) return;
         if (verb.code() != VB_EventLog) return smOutOfSequence(sess, verb);
-        HandleEventLogVerb(sess, verb);
+        HandleEventLogVerb(sess, verb, isFirst);
     }
 }
 

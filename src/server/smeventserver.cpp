@@ -1,6 +1,6 @@
 // One session carries all events to the event server. It is opened with the first one, and again whenever it has
-// broken. Nobody there answers, so the event that went out just before a break is sent once more: it may arrive twice,
-// but it is not lost. Events that came from there never go back.
+// broken. Nobody there answers, so it begins with the event that went out last before a break: whoever has it already
+// passes over it. Events that came from there never go back.
 #include "server/smeventserver.h"
 
 #include <atomic>
@@ -11,7 +11,6 @@
 #include "output/outmsg.h"
 #include "output/receivers/receiver.h"
 #include "output/trace.h"
-#include "platform/clock.h"
 #include "platform/point.h"
 #include "session/signon/outbound.h"
 #include "session/verbs/verbs.h"
@@ -35,7 +34,6 @@ private:
 
     ServerSession server; // null: none is open
     std::vector<std::byte> lastSent;
-    std::uint64_t lastSentNs = 0;
     unsigned circlesToHide = 0;
     std::string reason; // why no more is sent; empty: it is
 };
@@ -107,14 +105,12 @@ bool EventServer::sendVerb(std::span<std::byte> verb)
 
 bool EventServer::openSession(const std::string& name)
 {
-    constexpr std::uint64_t doubtNs = 60'000'000'000; // what was sent before that has surely arrived
     TRACE(SESSION, "EventServerReceiver opening session with %s.", name.c_str());
     if (smServOpenSession({.server = name, .mode = OpenMode::eventServer}, server) != servOk) {
         server.reset();
         return false;
     }
-    const bool mayBeLost = !lastSent.empty() && clockMonotonicNs() - lastSentNs < doubtNs;
-    if (!mayBeLost) return true;
+    if (lastSent.empty()) return true;
     TRACE(SESSION, "EventServerReceiver resending last successfull event .");
     return sendVerb(lastSent);
 }
@@ -128,7 +124,6 @@ bool EventServer::trySending(const std::string& name, std::span<std::byte> verb)
     if (!server && !openSession(name)) return false;
     if (!sendVerb(verb)) return false;
     lastSent.assign(verb.begin(), verb.end());
-    lastSentNs = clockMonotonicNs();
     return true;
 }
 

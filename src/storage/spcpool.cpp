@@ -7,7 +7,7 @@
 
 #include "command/admadmin.h"
 #include "db/bv.h"
-#include "device/pvrclass.h"
+#include "device/pvr.h"
 #include "kernel/fmtvol.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
@@ -92,7 +92,7 @@ bool spcStgCanGrow(const StoragePool& pool)
 {
     if (pool.strategy == Strategy::disk) return true;
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
-    return devClass && devClass->type == DeviceType::file && !pool.reclamationType;
+    return devClass && pvrTypeOf(*devClass) == &pvrFileType && !pool.reclamationType;
 }
 
 // ---- Growing -------------------------------------------------------------------------------------------------------

@@ -1,11 +1,17 @@
 // A library that another server has: this one, in the test's process, uses its drives and cartridges, and neither loses
 // nor mixes up anything when one of both is away.
+#include <filesystem>
+
 #include "bitfile/bf.h"
 #include "messages/admin.h"
 #include "messages/device.h"
+#include "messages/log.h"
 #include "messages/storage.h"
 #include "support/librarymanager.h"
 #include "support/storagetest.h"
+#include "support/testfolder.h"
+
+using namespace std::string_literals;
 
 namespace
 {
@@ -95,4 +101,86 @@ TEST_F(SharedLibrary, OutlivesItsManager)
     EXPECT_EQ(countSound(1), 1U << 20);
     EXPECT_EQ(countSound(3), 1U << 20);
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH ");
+}
+
+// The manager makes the files of its shared FILE class; this server finds them in a directory of another name.
+TEST_F(SharedLibrary, HasFilesOfTheManager)
+{
+    const char* const ofDrive = "srctype=server desttype=drive library=robot";
+    const TestFolder folder;
+    const std::string there = folder / "there", here = folder / "here";
+    const auto count = [&] { return std::distance(std::filesystem::directory_iterator(there), {}); };
+    std::filesystem::create_directory(there);
+    std::filesystem::create_directory_symlink(there, here);
+    manager.run("define devclass shelf devtype=file directory=" + there + " shared=yes mountlimit=2 maxcapacity=4m");
+    run("define library shelf libtype=shared primarylibmanager=manager");
+    run("define devclass files devtype=file library=shelf maxcapacity=4m");
+    run("define stgpool tapepool files maxscratch=9");
+    EXPECT_NE(store(1, 1 << 20), bfOk);
+    EXPECT_EQ(count(), 0); // nobody has told where this server would find it
+    manager.run("define path branch shelf1 srctype=server desttype=drive library=shelf device=file directory=" + here);
+    EXPECT_EQ(store(2, 6 << 20), bfOk);
+    EXPECT_EQ(store(3, 1 << 20), bfOk);
+    EXPECT_EQ(countSound(2), 6U << 20);
+    EXPECT_EQ(count(), 2);
+
+    // Each server has its own ones.
+    const std::string volume = valueOf("select volume_name from volumes where pct_utilized=100");
+    EXPECT_TRUE(volume.starts_with(there)) << volume;
+    manager.run("define stgpool own shelf");
+    EXPECT_NE(manager.run("define volume own " + volume).rc, RC_OK);
+
+    manager.stop();
+    EXPECT_NE(store(4, 1 << 18), bfOk);
+    manager.start();
+    EXPECT_EQ(countSound(3), 1U << 20);
+    EXPECT_EQ(store(5, 1 << 18), bfOk);
+    EXPECT_EQ(count(), 2);
+
+    // What this server needs no more, the manager deletes.
+    run("export server filedata=none devclass=files");
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(count(), 3);
+    run("delete volhistory type=export todate=today totime=now");
+    EXPECT_TRUE(untilTrue([&] { return count() == 2; }));
+
+    // When the manager knows it by a new name only, all are its own again, also those that the manager has forgotten.
+    EXPECT_EQ(manager.run("delete volhistory type=remote todate=today totime=now force=yes volume=" + volume).rc,
+              RC_OK);
+    run("set servername office");
+    halt();
+    for (const std::string& command :
+         {"delete path branch shelf1 srctype=server desttype=drive library=shelf"s, "delete path branch d0 "s + ofDrive,
+          "delete path branch d1 "s + ofDrive, "delete server branch"s,
+          "define server office serverpassword=branch hladdress=127.0.0.1 lladdress=" + std::to_string(server.port),
+          "define path office shelf1 srctype=server desttype=drive library=shelf device=file directory=" + here})
+        EXPECT_EQ(manager.run(command).rc, RC_OK) << command;
+    start();
+    run("audit library shelf");
+    EXPECT_TRUE(server.says(MMS_AUDIT_COMPLETED));
+    const Rows owners = manager.run("select location from volhistory where type='REMOTE'").rows;
+    EXPECT_EQ(owners, Rows(2, {"OFFICE"}));
+    EXPECT_EQ(countSound(2), 6U << 20);
+}
+
+TEST_F(SharedLibrary, BringsADatabaseBack)
+{
+    TestProgram near("korbserver", server.port + 4);
+    near.prepare("FORMAT 1 log=13 1 db=13");
+    near.start();
+    manager.run("define server near serverpassword=near hladdress=127.0.0.1 lladdress=" + std::to_string(near.port));
+    manager.run("define path near d0 srctype=server desttype=drive library=robot device=" + manager.library.drive(0));
+    for (const std::string& command : {"set servername near"s, "set serverpassword near"s,
+                                       "define server manager serverpassword=manager hladdress=127.0.0.1 lladdress=" +
+                                           std::to_string(manager.program.port),
+                                       "define library robot libtype=shared primarylibmanager=manager"s,
+                                       "define devclass tapes devtype=lto library=robot"s, "register admin sue sues"s,
+                                       "grant authority sue classes=system"s, "backup db devclass=tapes type=full"s})
+        near.type(command);
+    EXPECT_TRUE(near.says(IC_FULL_BACKUP_COMPLETE));
+    near.stop();
+    near.prepare("RESTORE DB TODATE=TODAY"); // the manager still knows this server
+    near.start();
+    AdminClient sue(near.connect(), asAdmin("SUE"), "sues");
+    EXPECT_EQ(sue.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
 }

@@ -104,6 +104,8 @@ TEST_F(EventServerTest, GetsWhatHappenedWhileItWasAway)
     pointRelease("eventserver.rest");
     EXPECT_TRUE(arrives("two"));
     EXPECT_TRUE(arrives("three"));
+    const std::string events = eventsOf(beta.connect(), "alpha"); // the last one before the break came again
+    EXPECT_EQ(events.find(") one"), events.rfind(") one")) << events;
 
     // It is not tried for ever.
     beta.stop();

@@ -17,11 +17,22 @@ static bool isSharedFile(const DeviceClass& one)
     return ssDeviceTypeOf(one) == DeviceType::file && ssNumberOf(one.isShared) == 1;
 }
 
+// Then that server has the volumes and the drives.
+static bool isOfOtherServer(const DeviceClass& one)
+{
+    const LibraryPointer library = MmsFindLibDesc(one.library.value_or(""));
+    return library && library->type == LibraryType::shared;
+}
+
 AdmRc admCompleteFileClass(const admCmdDesc& cmd, const ClassDefinition& old, ClassChanges& changes)
 {
     ClassDefinition one = old;
     changes.apply(one);
     if (ssDeviceTypeOf(one) != DeviceType::file) return RC_OK;
+    if (isOfOtherServer(one)) {
+        changes.set(&DeviceClass::isShared, ssClassNumber(1U));
+        return RC_OK;
+    }
     if (isSharedFile(one) && !options.enableFileLibraries) {
         outTextf(cmd.out, FILE_LIBRARIES_ARE_NOT_ALLOWED);
         return RC_SYNTAX;
@@ -184,7 +195,7 @@ AdmRc pvrDoAdditionalDefines(const admCmdDesc& cmd, AdmChange& change, const std
     ClassDefinition one;
     one.name = devClass;
     if (ssFindClass(change, one)) return admReply(cmd, admInternal);
-    if (!isSharedFile(one)) return RC_OK;
+    if (!isSharedFile(one) || isOfOtherServer(one)) return RC_OK;
     if (const AdmRc rc = LibraryFitter(cmd, change, one).run()) return rc;
     tellPaths(change, ssToDevClass(one));
     return RC_OK;

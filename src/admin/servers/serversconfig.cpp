@@ -32,6 +32,7 @@ static std::string definitionOf(const ServerDefinition& server)
         line += " PASSWORD=" + admFilePassword(server.nodePassword, server.name);
     }
     if (!server.password.empty()) line += " SERVERPASSWORD=" + admFilePassword(server.password, server.name);
+    if (!server.key.empty()) line += " SERVERKEY=" + admFilePassword(server.key, server.name);
     return line + "\n";
 }
 
@@ -73,23 +74,26 @@ static AdmAnswer takePassword(const std::string& text, ServerEntry& server, std:
 AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
 {
     const auto server = std::make_shared<ServerEntry>();
-    std::string method, password, nodePassword;
+    std::string method, password, nodePassword, key;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(server->name)},
                                      {{"COMMMETHOD", 4, aText(method, SIZE_MAX)},
                                       {"HLADDRESS", 3, aText(server->highAddress, 64)},
                                       {"LLADDRESS", 3, aText(server->lowAddress, 32)},
                                       {"NODENAME", 5, aName(server->info.nodeName)},
                                       {"PASSWORD", 2, aText(nodePassword, SIZE_MAX)},
-                                      {"SERVERPASSWORD", 7, aText(password, SIZE_MAX)}}))
+                                      {"SERVERPASSWORD", 7, aText(password, SIZE_MAX)},
+                                      {"SERVERKEY", 7, aText(key, SIZE_MAX)}}))
         return rc;
     if (server->highAddress.empty() || server->lowAddress.empty() || (password + nodePassword).empty())
         return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     AdmAnswer answer = takePassword(password, *server, server->password, server->cipher);
     if (!answer) answer = takePassword(nodePassword, *server, server->info.nodePassword, server->info.cipher);
+    if (!answer && !key.empty()) answer = admReadFilePassword(key, server->name, server->key);
     if (answer) return admReply(cmd, answer);
     for (const auto& other : serverDirectory.all()) server->id = std::max(server->id, other->id);
     server->id++;
-    server->info.resets = resetNodeKey | resetServerKey; // the keys of the last run are gone
+    server->info.resets = resetNodeKey; // the key of this server's data there is gone
+    if (server->key.empty()) server->info.resets |= resetServerKey;
     serverDirectory.show(server->name, server);
     return RC_OK;
 }

@@ -3,7 +3,7 @@
 #include <cstdio>
 
 #include "admin/storage/storagecommands.h"
-#include "device/pvrclass.h"
+#include "device/pvr.h"
 #include "kernel/fmtvol.h"
 #include "kernel/paths.h"
 #include "kernel/pattern.h"
@@ -120,7 +120,7 @@ static AdmRc checkNewFiles(const admCmdDesc& cmd, const StoragePool& pool, Defin
     std::string& name = definition.volume.name;
     if (pool.reclamationType) return admRefuse(cmd, RC_DEFVOL_FAIL, ADM_DEFVOL_FAIL_SNAPLOCK);
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
-    const bool isDisk = pool.strategy == Strategy::disk, isFile = devClass && devClass->type == DeviceType::file;
+    const bool isDisk = pool.strategy == Strategy::disk, isFile = devClass && pvrTypeOf(*devClass) == &pvrFileType;
     if (!isDisk && !isFile) return admRefuse(cmd, RC_SYNTAX, ADM_VOLNAME_MUST_BE_FILEORDISK_STGPOOL, name);
     if (isDisk && definition.megabytes > mostDiskMegabytes)
         return admRefuse(cmd, RC_OVERSIZE_VOL, ADM_OVERSIZE_VOLUME, name);

@@ -44,6 +44,8 @@ bool mmsNoteAnswer(const Drive& drive, int error);
 [[nodiscard]] int mmsStartWatch(); // 0, or not after a message
 void mmsHaltWatch();
 
+const char* mmsEndingOf(std::uint32_t lastUse); // of the names of such volumes: ".BFS"
+
 bool mmsHasTables();        // else all comes from the device configuration
 unsigned mmsRun();          // counts the starts of the server in this process
 const MmsPaths* mmsPaths(); // null: nothing has a path yet

@@ -305,10 +305,11 @@ MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string
     return paths ? paths->findFrom(server, drive.library, drive.name, device) : mmsNoPath;
 }
 
-// Where a library client wants a volume, there it must be able to use it.
+// Where a library client wants a volume, there it must be able to use it. A file is where it is, whatever its drive.
 static bool isReached(const MmsMount& mount, const Drive& drive)
 {
     std::string device;
+    if (mmsIsFile(drive)) return true;
     const auto& known = mount.drives;
     if (!known.empty()) return std::find(known.begin(), known.end(), drive.name) != known.end();
     return mount.client.empty() || !MmsFindPathFrom(mount.client, drive, device);
@@ -549,15 +550,19 @@ void MmsDeleteVolume(const std::string& library, const std::string& volume)
     if (work) work(library, volume);
 }
 
+static constexpr std::pair<const char*, std::uint32_t> uses[] = {{".BFS", 1}, {".DBB", 2}, {".DBS", 8},
+                                                                 {".EXP", 4}, {".DMP", 5}, {".OST", 10}};
+
 std::uint32_t MmsLastUseOf(std::string_view ending)
 {
-    struct Use {
-        std::string_view ending;
-        std::uint32_t code;
-    };
-    static constexpr Use uses[] = {{"DBB", 2}, {"DBS", 8}, {"EXP", 4}, {"DMP", 5}, {"OST", 10}};
-    static constexpr std::uint32_t data = 1;
-    for (const Use& use : uses)
-        if (ending.ends_with(use.ending)) return use.code;
-    return data;
+    for (const auto& [name, code] : uses)
+        if (ending.ends_with(name + 1)) return code;
+    return uses->second;
+}
+
+const char* mmsEndingOf(std::uint32_t lastUse)
+{
+    for (const auto& [name, code] : uses)
+        if (lastUse == code) return name;
+    return uses->first;
 }

@@ -1,8 +1,14 @@
 // FILE libraries. Their drives are virtual: each stands for the right to have one volume of the class open, on this
-// server or on a storage agent. The files themselves belong to the device type.
+// server or on another one that shares the library. The files belong to the device type, but for those of others: they
+// are made and deleted here.
 #include "device/mms/mms_private.h"
+#include "device/mms/mmsmounted.h"
+#include "device/mms/mmsshared.h"
+#include "device/pvr.h"
+#include "device/pvrbegun.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
+#include "platform/clock.h"
 #include "platform/file.h"
 
 static constexpr const char* libraryKeywords[] = {"SHARED"};
@@ -16,7 +22,35 @@ static MmsRc completeDrive(Drive& drive, const char*&)
     return mmsOk;
 }
 
-static MmsRc mountVolume(const Library&, MmsMount& mount, MmsDrive& drive) { return drive.acquire(mount); }
+// For another server. It is known whose the file is before the mark beside it goes.
+static MmsRc makeVolume(MmsMount& mount)
+{
+    const DevClass& devClass = *mount.devClass;
+    const auto seed = static_cast<std::uint32_t>(clockSeconds());
+    std::string name;
+    if (pvrFileType.makeScratch(devClass, seed, mmsEndingOf(mount.lastUse), name)) return mmsFailed;
+    const PvrBegun begun(devClass, name);
+    if (MmsAcquireSharedLibVol(devClass.library, name, mount.owner)) {
+        pvrFileType.remove(devClass, name, true);
+        return mmsFailed;
+    }
+    mount.volume = name;
+    return mmsOk;
+}
+
+static MmsRc mountVolume(const Library&, MmsMount& mount, MmsDrive& drive)
+{
+    if (const MmsRc rc = drive.acquire(mount)) return rc;
+    const MmsRc rc = mount.volume.empty() ? makeVolume(mount) : mmsOk;
+    if (rc) drive.release();
+    return rc;
+}
+
+static void deleteVolume(const std::string& library, const std::string& volume)
+{
+    (void)MmsDismountIdleVolume(library, volume);
+    pvrFileType.remove({}, volume, true);
+}
 
 static void dismountVolume(MmsDrive& drive, const std::string& volume)
 {
@@ -32,4 +66,5 @@ const MmsTypeRow mmsFileType{.type = LibraryType::file,
                              .driveKeywords = driveKeywords,
                              .completeDrive = completeDrive,
                              .mount = mountVolume,
-                             .dismount = dismountVolume};
+                             .dismount = dismountVolume,
+                             .deleteVolume = deleteVolume};

@@ -4,10 +4,13 @@
 
 #include <set>
 
+#include "command/admdirectory.h"
 #include "command/admsettings.h"
 #include "db/icvolhist.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsvolumes.h"
+#include "device/pvrbegun.h"
+#include "device/pvrfile.h"
 #include "messages/device.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
@@ -16,6 +19,9 @@
 
 static std::string nameOf(const std::string& server) { return server.empty() ? admGetServerName() : server; }
 static bool isThisServer(const std::string& server) { return nameOf(server) == admGetServerName(); }
+
+// The server has another name now, or is gone: whoever needs its volumes may have them.
+static bool isNobody(const std::string& server) { return !isThisServer(server) && !serverDirectory.find(server); }
 
 static bool isShared(const std::string& library)
 {
@@ -91,7 +97,7 @@ MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string
 {
     std::string recorded;
     if (const MmsRc rc = MmsFindRemoteOwner(txn, volume, recorded)) return rc;
-    if (!recorded.empty()) return recorded == nameOf(server) ? mmsOk : mmsOwnerRefused;
+    if (!recorded.empty()) return recorded == nameOf(server) || isNobody(recorded) ? mmsOk : mmsOwnerRefused;
     return isThisServer(server) || !ssCheckVolumeFree(txn, volume, true) ? mmsOk : mmsOwnerRefused;
 }
 
@@ -127,7 +133,7 @@ static MmsRc fetchFor(tmTxnDesc* txn, const std::string& server, LibVolume& row)
     if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
     if (row.status == LibVolumeStatus::cleaner) return mmsNotForType;
     const bool isOthers = row.status != LibVolumeStatus::scratch && row.owner && row.owner != server;
-    return isOthers ? mmsOwnerRefused : mmsOk;
+    return isOthers && !isNobody(*row.owner) ? mmsOwnerRefused : mmsOk;
 }
 
 MmsRc MmsCheckSharedLibVolOwner(const std::string& library, const std::string& volume, const std::string& server)
@@ -151,24 +157,54 @@ static MmsRc setOwner(tmTxnDesc* txn, LibVolume& row, const std::string& server)
     return MmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
 }
 
+// FILE libraries have no rows: their volumes are what lies in the directories of their classes.
+static bool isOfFiles(const std::string& library)
+{
+    const LibraryPointer found = MmsFindLibDesc(library);
+    return found && found->type == LibraryType::file;
+}
+
+static MmsRc findFile(const std::string& library, const std::string& volume)
+{
+    const std::string directory = volume.substr(0, volume.rfind('/'));
+    const std::vector<DevClassPointer> classes = pvrAllDevClasses();
+    const bool isThere = std::any_of(classes.begin(), classes.end(), [&](const DevClassPointer& one) {
+        const auto& known = one->directories;
+        return one->library == library && std::find(known.begin(), known.end(), directory) != known.end();
+    });
+    return isThere && pvrIsFileVolume(volume) ? mmsOk : mmsVolumeIsNotThere;
+}
+
+static MmsRc takeRow(tmTxnDesc* txn, const std::string& library, const std::string& volume, const std::string& owner)
+{
+    LibVolume row{library, volume};
+    const MmsRc rc = fetchFor(txn, owner, row);
+    return rc ? rc : setOwner(txn, row, owner);
+}
+
 MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);
     const auto acquire = [&](tmTxnDesc* txn) {
-        LibVolume row{library, volume};
         std::string recorded;
-        if (const MmsRc rc = fetchFor(txn, owner, row)) return rc;
-        if (const MmsRc rc = setOwner(txn, row, owner)) return rc;
+        if (const MmsRc rc = isOfFiles(library) ? findFile(library, volume) : takeRow(txn, library, volume, owner))
+            return rc;
         if (const MmsRc rc = MmsFindRemoteOwner(txn, volume, recorded)) return rc;
         return isThisServer(server) || !recorded.empty() ? mmsOk : addRemoteVolume(txn, library, volume, owner);
     };
-    return inTxn(LockMode::exclusive, acquire, [&](tmTxnDesc* txn) { return MmsCheckOwner(txn, volume, owner); });
+    return inTxn(LockMode::exclusive, acquire, [&](tmTxnDesc* txn) {
+        std::string before;
+        if (const MmsRc rc = MmsCheckOwner(txn, volume, owner)) return rc;
+        if (const MmsRc rc = MmsFindRemoteOwner(txn, volume, before)) return rc;
+        return before.empty() || before == owner ? mmsOk : MmsChangeOwner(txn, volume, owner);
+    });
 }
 
 // The volume may have left the library; then only the history knows it.
 MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);
+    std::optional<PvrBegun> ends; // until the file is gone
     const auto release = [&](tmTxnDesc* txn) {
         LibVolume row{library, volume};
         VolHistRow entry;
@@ -178,7 +214,9 @@ MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volu
         const std::string recorded =
             entry.volume.empty() ? row.owner.value_or(admGetServerName()) : entry.location.value_or("");
         if (recorded != owner) return mmsOwnerRefused;
-        return entry.volume.empty() ? found : removeRemoteVolume(txn, entry);
+        if (entry.volume.empty()) return found;
+        if (isOfFiles(library)) ends.emplace(DevClass{.type = DeviceType::file}, volume);
+        return removeRemoteVolume(txn, entry);
     };
     const auto lock = [](tmTxnDesc* txn) { return icLockVolHist(txn) ? mmsLockConflict : mmsOk; };
     if (const MmsRc rc = inTxn(LockMode::exclusive, release, lock)) return rc;

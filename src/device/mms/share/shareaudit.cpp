@@ -76,10 +76,12 @@ static int release(SmServSess& manager, const std::string& library, const std::s
     return rc;
 }
 
-static int acquire(SmServSess& manager, const std::string& library, const std::string& volume)
+static int acquire(SmServSess& manager, const std::string& library, const std::string& volume, bool isThere)
 {
     const int rc = smAcquireSharedLibVol(manager, library, volume);
     if (rc && rc != libShareUnknown) outDiagf(HERE, "Error %d occured while acquiring volume %s.", rc, volume.c_str());
+    if (rc == libShareUnknown && isThere) outMsgf(MMS_VOLUME_IN_OTHER_CATEGORY, volume, library);
+    if (rc == libShareUnknown && !isThere) outMsgf(SHARE_VOLUME_NOT_FOUND, volume);
     return rc == libShareUnknown ? libShareOk : rc;
 }
 
@@ -88,11 +90,15 @@ static MmsRc compare(const Library& library, std::set<std::string>& own)
     ShareManager manager(library);
     std::vector<LibShareVolume> known;
     if (!manager || smQuerySharedLibVols(*manager, library.name, {}, true, known)) return mmsFailed;
+    std::set<std::string> others;
     int rc = libShareOk;
     for (const LibShareVolume& one : known)
-        if (one.owner == admGetServerName() && !own.erase(one.name))
+        if (one.owner != admGetServerName())
+            others.insert(one.name);
+        else if (!own.erase(one.name))
             rc = std::max(rc, release(*manager, library.name, one.name));
-    for (const std::string& volume : own) rc = std::max(rc, acquire(*manager, library.name, volume));
+    for (const std::string& volume : own)
+        rc = std::max(rc, acquire(*manager, library.name, volume, others.contains(volume)));
     return rc ? mmsFailed : mmsOk;
 }
 

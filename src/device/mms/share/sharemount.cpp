@@ -201,6 +201,8 @@ static MmsRc askForVolume(Mounting& one)
     int result = 0;
     const ShareManager::Wait wait(manager);
     const int rc = smOpenVol(*manager, one.mountPoint->devClass, one.mountPoint->token, one.open, result);
+    if (one.mount.devClass->type == DeviceType::file) // told is the directory in which this server finds it
+        one.open.device += one.open.volume.substr(std::min(one.open.volume.rfind('/'), one.open.volume.size()));
     if (rc == libShareLost) shareLose(one.library.name);
     return rc || result ? refuse(one, result) : mmsOk;
 }
@@ -263,7 +265,7 @@ static MmsRc awaitLabel(const Mounting& one)
     while ((rc == pvrUnreachable || rc == pvrNoVolume) && clockMonotonicNs() < end && !tmIsUnwanted() &&
            !pkDelayThread(pauseMs))
         rc = one.type.readLabel(one.drive.device(), label);
-    if (!rc && label == one.open.volume) return mmsOk;
+    if (!rc && (label == one.open.volume || one.open.volume.ends_with("/" + label))) return mmsOk;
     if (rc)
         outMountMsgf(LABEL_IO_ERROR, one.open.volume, drive);
     else

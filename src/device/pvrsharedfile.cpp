@@ -1,0 +1,51 @@
+// FILE volumes in a library that another server has. That one makes and deletes the files, and tells where this server
+// finds each. They are used like tapes, as long as they are in one of its drives.
+#include "device/mms/mms.h"
+#include "device/pvrfile.h"
+#include "messages/device.h"
+#include "output/outmsg.h"
+#include "platform/file.h"
+
+// Where none is, none is made: nobody else would find it.
+static PvrRc openVolume(const DevClass&, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
+{
+    PvrRequest existing = request;
+    if (request.mode == PvrMode::writeEmpty) existing.mode = PvrMode::write;
+    return pvrOpenFile(existing, {request.device, pvrFileType.name}, volume);
+}
+
+// Its name without the directory, which has another name here.
+static PvrRc readLabel(const std::string& path, std::string& label)
+{
+    File file;
+    const int error = file.open(path, fileRead);
+    label = path.substr(path.rfind('/') + 1);
+    if (error) outMsgf(PVR_FILE_OPEN_FAILURE, error, label, path);
+    return error ? pvrFailed : pvrOk;
+}
+
+// None is defined: they come by themselves.
+static PvrRc measure(const DevClass&, const std::string&, std::uint64_t&) { return pvrFailed; }
+static void claim(const std::string&, std::uint32_t) {}
+
+static void removeVolume(const DevClass& devClass, const std::string& name, bool)
+{
+    MmsDeleteVolume(devClass.library, name);
+}
+
+static std::string fullName(const DevClass&, const std::string& name) { return name; }
+static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // only the other server can tell
+
+const PvrTypeRow pvrSharedFileType{.type = DeviceType::file,
+                                   .name = "FILE",
+                                   .attributes = pvrFileAttributes,
+                                   .open = openVolume,
+                                   .makeScratch = pvrMountScratch,
+                                   .measure = measure,
+                                   .claim = claim,
+                                   .remove = removeVolume,
+                                   .fullName = fullName,
+                                   .freeBytes = freeBytes,
+                                   .move = pvrMoveInFile,
+                                   .readLabel = readLabel,
+                                   .blocksBefore = pvrBlocksInFile};
