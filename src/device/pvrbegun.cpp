@@ -8,24 +8,25 @@
 
 static constexpr std::string_view ending = ".begun";
 
-PvrBegun::PvrBegun(const DevClass& devClass, const std::string& volume)
-{
-    if (pvrTypeOf(devClass) != &pvrFileType) return;
-    const int error = mark.open(volume + std::string(ending), fileRead | fileWrite | fileCreate);
-    if (!error) (void)mark.lock(); // without a mark the volume is as good
-}
-
-PvrBegun::~PvrBegun()
-{
-    if (mark.isOpen()) (void)fileRemove(mark.path());
-}
-
 // Only the server itself gives such names.
 static bool isMark(std::string_view name)
 {
     static constexpr std::size_t digits = 8;
     return name.size() > digits + ending.size() && name[digits] == '.' && name.ends_with(ending) &&
            std::all_of(name.begin(), name.begin() + digits, [](unsigned char one) { return std::isxdigit(one); });
+}
+
+PvrBegun::PvrBegun(const DevClass& devClass, const std::string& volume)
+{
+    const std::string name = volume + std::string(ending);
+    if (pvrTypeOf(devClass) != &pvrFileType || !isMark(std::string_view(name).substr(name.rfind('/') + 1))) return;
+    const int error = mark.open(name, fileRead | fileWrite | fileCreate);
+    if (!error) (void)mark.lock(); // without a mark the volume is as good
+}
+
+PvrBegun::~PvrBegun()
+{
+    if (mark.isOpen()) (void)fileRemove(mark.path());
 }
 
 // Another server can have its volumes there, too.

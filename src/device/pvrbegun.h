@@ -1,5 +1,5 @@
-// A volume that is a file gets a mark beside it while it is being made, or deleted for another server. Who ends
-// suddenly leaves both, and the next start removes them: nobody else would know that the file belongs to nothing.
+// A volume that is a file gets a mark beside it while it is being made or given up. Who ends suddenly leaves both, and
+// the next start removes them: nobody else would know that the file belongs to nothing.
 #pragma once
 
 #include <functional>
@@ -7,7 +7,7 @@
 #include "device/pvrclass.h"
 #include "platform/file.h"
 
-class PvrBegun // until it ends, the volume is not complete
+class PvrBegun // until it ends, the volume may belong to nothing
 {
 public:
     PvrBegun(const DevClass& devClass, const std::string& volume);

@@ -4,6 +4,7 @@
 
 #include <cerrno>
 
+#include "command/admsettings.h"
 #include "drm/drmplan.h"
 #include "drm/drmremote.h"
 #include "kernel/paths.h"
@@ -228,6 +229,24 @@ static void test(const DrmPrParms& parms, const std::string& name)
     if (rc) outDiagf(HERE, "Recovery plan %s could not be read again (%d).~", name.c_str(), rc);
 }
 
+// The older ones that this server has written under the same names.
+static void removeOld(const DrmPlan& plan)
+{
+    const std::string ours = outGetMsgText(DRM_PLAN_DESC_001, admGetSettings().serverName) + "\n";
+    const Date since = AddDays(plan.date, -static_cast<int>(plan.parms.settings.planDays));
+    const std::string base = plan.fileBase(), oldest = base + drmPrStamp(since);
+    std::vector<std::string> names;
+    (void)folderList(folderOf(plan.prefix), names);
+    for (const std::string& name : names) {
+        const bool isPlan = name.starts_with(base) && name.size() == oldest.size() &&
+                            name.find_first_not_of("0123456789.", base.size()) == name.npos;
+        const std::string file = folderOf(plan.prefix) + "/" + name;
+        std::string start;
+        if (isPlan && name < oldest && fileReadStart(file, start) == 0 && start.find(ours) != start.npos)
+            (void)fileRemove(file); // else the next plan tries again
+    }
+}
+
 // It holds passwords, so a plan for another server lies here only when somebody wants that.
 static DrmPrRc keep(const DrmPlan& plan, const std::string& file, const std::string& text)
 {
@@ -235,6 +254,7 @@ static DrmPrRc keep(const DrmPlan& plan, const std::string& file, const std::str
     if (!parms.devClass || parms.keepsFile) {
         if (const DrmPrRc rc = write(parms, file, text)) return rc;
         parms.tell(DRM_PLANFILE_CREATED, file);
+        removeOld(plan);
     }
     if (!parms.devClass) return drmPrOk;
     std::string name;

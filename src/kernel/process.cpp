@@ -9,6 +9,7 @@
 #include "kernel/admavail.h"
 #include "kernel/media.h"
 #include "kernel/procoutcome.h"
+#include "kernel/scheduled.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/export.h"
@@ -185,7 +186,10 @@ ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> statu
     if (number) *number = 0;
     tellStart(*process);
     if (foreground) return runProcess(process, work) == 0 ? procOk : procFailed;
-    if (pkCreateThread(name, [process, work = std::move(work)] { return runProcess(process, work); }) == 0) {
+    if (pkCreateThread(name, [process, work = std::move(work), by = Scheduled::by()] {
+            const Scheduled scheduled(by);
+            return runProcess(process, work);
+        }) == 0) {
         lastBegun = process->number;
         if (number) *number = lastBegun;
         return procOk;

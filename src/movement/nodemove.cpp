@@ -9,7 +9,11 @@
 #include "output/format.h"
 #include "output/outmsg.h"
 
-static constexpr std::int32_t nodeMoves = INT32_MIN; // in place of another pool
+// In place of another pool. Runs without a node in common do not disturb each other, unless they need the same volume.
+static std::int32_t runOf(const NodeMoveRequest& request)
+{
+    return INT32_MIN + static_cast<std::int32_t>(request.nodes.begin()->first);
+}
 
 namespace
 {
@@ -18,7 +22,7 @@ class NodeMove final : public PoolRun
 public:
     NodeMove(const NodeMoveRequest& request, const StoragePool& pool, const StoragePool& target,
              std::vector<VolumeJob> volumes)
-        : PoolRun(request, pool.id, bfMovingNodes, nodeMoves), target(target), nodes(request.nodes),
+        : PoolRun(request, pool.id, bfMovingNodes, runOf(request)), target(target), nodes(request.nodes),
           rebuilds(request.rebuilds && target.strategy == Strategy::sequential), volumes(std::move(volumes))
     {
     }
@@ -170,11 +174,13 @@ static BfRc findVolumes(const NodeMoveRequest& request, StoragePool& pool, Stora
         bool has = false;
         if (const BfRc rc = hasDataOf(txn, one.volume.id, request, has)) return rc;
         if (!has) continue;
-        if (one.status.access > VolumeAccess::readOnly)
+        if (one.status.access > VolumeAccess::readOnly) {
             outMsgf(BF_VOL_OFFSITE_MOVE_UNAV, one.volume.name);
-        else
-            volumes.push_back(
-                {one.volume, false, false, std::make_shared<const SsLease>(one.volume.id, VolumeWork::move)});
+            continue;
+        }
+        auto lease = std::make_shared<const SsLease>(one.volume.id, VolumeWork::move);
+        if (!*lease && BfGetPoolActivity(pool.id).isMovingNodes) return bfMovingNodes;
+        volumes.push_back({one.volume, false, false, std::move(lease)});
     }
     return volumes.empty() ? bfNotFound : bfOk;
 }

@@ -67,6 +67,9 @@ PoolActivity BfGetPoolActivity(std::int32_t pool)
     const Locked lock(mutex);
     PoolActivity activity = lastMigrations[pool];
     activity.isRestoring = runs.count({pool, pool}) > 0;
+    activity.isMovingNodes = std::any_of(runs.begin(), runs.end(), [pool](const auto& run) {
+        return run.first.first == pool && run.second->isBusy == bfMovingNodes;
+    });
     const auto found = runs.find({pool, 0});
     if (found == runs.end()) return activity;
     activity.isReclaiming = found->second->isBusy == bfReclaiming;

@@ -22,7 +22,7 @@ struct PoolWork { // what somebody wants
 };
 
 struct PoolActivity { // for the displays
-    bool isMigrating = false, isReclaiming = false, isRestoring = false;
+    bool isMigrating = false, isReclaiming = false, isRestoring = false, isMovingNodes = false;
     std::uint64_t migratedBytes = 0; // by the migration that runs, or by the last one
     std::uint32_t migrationSeconds = 0;
 };

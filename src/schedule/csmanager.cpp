@@ -9,10 +9,10 @@
 #include "command/admdate.h"
 #include "command/admdirectory.h"
 #include "command/rc.h"
-#include "command/scriptsseen.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
+#include "kernel/scheduled.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/schedule.h"
@@ -202,7 +202,7 @@ static int endCommand(const PendingEntry& entry, int result, bool hasFailed)
 
 static int runCommand(const Schedule& schedule, bool& hasFailed)
 {
-    const AdmScriptsSeen seen(schedule.changed);
+    const Scheduled scheduled({schedule.name, schedule.changed});
     return SmRunSchedCommand({schedule.name, schedule.changedBy, schedule.objects}, hasFailed);
 }
 

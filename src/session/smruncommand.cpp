@@ -4,11 +4,11 @@
 
 #include "command/command.h"
 #include "command/outcome.h"
-#include "command/scriptsseen.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "kernel/process.h"
 #include "kernel/product.h"
+#include "kernel/scheduled.h"
 #include "messages/schedule.h"
 #include "messages/session.h"
 #include "output/console.h"
@@ -75,9 +75,9 @@ int smExecuteCommand(const CommandRun& run, CommandOutcome* outcome)
     giveStream(run.peer, out);
     if (run.peer && smHasEnded(*run.peer)) outCancelStream(*out); // just before this
     CommandOutcome ended;
-    const auto execute = [out, run, &ended, scriptsSeen = AdmScriptsSeen::date()] {
+    const auto execute = [out, run, &ended, by = Scheduled::by()] {
         if (run.peer) pkSetThreadSession(run.peer->sessNum);
-        const AdmScriptsSeen seen(scriptsSeen);
+        const Scheduled scheduled(by);
         CommandEnd end(*out);
         end.rc = runCommand(run, *out);
         ended.hasFailed = admHasFailed(out.get(), end.rc);

@@ -1,6 +1,9 @@
 // What commands answer that begin a process: to who waits for its end, and to who does not.
+#include "command/admnode.h"
 #include "kernel/process.h"
+#include "messages/admin.h"
 #include "platform/pointcontrol.h"
+#include "support/objects.h"
 #include "support/storagetest.h"
 
 namespace
@@ -83,4 +86,18 @@ TEST_F(ProcessAnswers, TellTheNumberWhenNobodyCanWait)
         const AdminReply begun = cancel(command, false, number);
         EXPECT_NE(begun.text.find("process " + number), std::string::npos) << command << "\n" << begun.text;
     }
+}
+
+TEST_F(ProcessAnswers, MoveNodesSideBySideWhenTheyShareNoVolume)
+{
+    run("REGISTER NODE BOB secret USERID=NONE");
+    const std::uint32_t bob = admGetNodeId("BOB").value_or(0);
+    storeData({store(BackupObject{bob, addHome(bob), ImState::active, ImObject::file, "/", "1"}, 1000)}, 1000);
+    run("MOVE DATA one STGPOOL=MORE WAIT=YES");
+    pointHold("proc.begins");
+    run("MOVE NODEDATA ANN FROMSTGPOOL=MORE");
+    EXPECT_TRUE(joe->run("MOVE NODEDATA ANN,BOB FROMSTGPOOL=MORE").says(ADM_MOVENODE_INPROG));
+    run("MOVE NODEDATA BOB FROMSTGPOOL=MORE");
+    pointsForget();
+    EXPECT_TRUE(endsProcess());
 }

@@ -142,6 +142,12 @@ struct ShreddingPool : PoolFixture, testing::Test {
         EXPECT_EQ(pass.skippedFiles, 0u);
         EXPECT_EQ(waiting(), 0u);
     }
+    static void update(PoolRequest& request)
+    {
+        tmTxn txn(HERE);
+        EXPECT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
     // Each block that is taken belongs to one segment, and the other way round.
     static void expectNoBlockLost()
     {
@@ -232,17 +238,25 @@ TEST_F(ShreddingPool, ShredsPartsOfAggregatesThoughItIsFull)
     PoolRequest request{StoragePool{"BACKUPPOOL"}};
     request.nextPool = "FILEPOOL";
     request.give(PoolKeyword::nextPool);
-    {
-        tmTxn txn(HERE);
-        ASSERT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
-        ASSERT_EQ(txn.end(), tmOk);
-    }
+    update(request);
     const auto some = storeTogether({3'000'000, 50'000, 4'000'000}), others = storeTogether({7'500'000});
     destroy(some[1]);
     shredAll();
     EXPECT_EQ(found(), std::set({others[0]}));
     expectWhole(some[0]);
     expectWhole(some[2]);
+}
+
+TEST_F(ShreddingPool, OwesWhatWasDeletedWhileItShredded)
+{
+    const auto some = storeTogether({700'000, 30'000, 5000});
+    destroy(some[1]);
+    PoolRequest request{StoragePool{"BACKUPPOOL"}}; // which has 0 times
+    request.give(PoolKeyword::shred);
+    update(request);
+    shredAll();
+    EXPECT_EQ(found(), std::set({some[0], some[2]}));
+    expectNoBlockLost();
 }
 
 TEST_F(ShreddingPool, KeepsNothingOfAStoreThatWasKilled)

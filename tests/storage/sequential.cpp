@@ -7,6 +7,7 @@
 #include "platform/clock.h"
 #include "platform/filefaults.h"
 #include "storage/objects.h"
+#include "storage/sequential/assdstream.h"
 #include "storage/ssclass.h"
 
 namespace
@@ -172,6 +173,25 @@ TEST_F(FilePool, LeavesNoFileOfAVolumeThatWasNotCompleteWhenTheServerEnded)
 {
     const std::string known = volumeOf(storeAlone(1, 1000)), unknown = files.directories[0] + "/000000FF.DBB";
     const std::string notes = files.directories[0] + "/notes.begun";
+    const auto giveUp = [&](bool isSure) {
+        File file;
+        EXPECT_EQ(file.open(unknown, fileWrite | fileCreate), 0);
+        tmTxn txn(HERE);
+        EXPECT_EQ(asGiveUpSdVolume(txn, files.name, unknown), ssOk);
+        EXPECT_TRUE(fileExists(unknown + ".begun"));
+        EXPECT_TRUE(!isSure || txn.end() == tmOk);
+    };
+    for (const bool isSure : {false, true}) {
+        giveUp(isSure);
+        EXPECT_EQ(fileExists(unknown), !isSure);
+        EXPECT_FALSE(fileExists(unknown + ".begun"));
+    }
+    {
+        AsSdOutput stream({pvrFindDevClass(files.name)}, {});
+        ASSERT_EQ(stream.open(), ssOk);
+        ASSERT_EQ(stream.close(), ssOk);
+        EXPECT_TRUE(fileExists(stream.volumes()[0] + ".begun")); // nobody has entered it anywhere
+    }
     for (const std::string& name : {unknown, unknown + ".begun", known + ".begun", notes}) {
         File file;
         EXPECT_EQ(file.open(name, fileWrite | fileCreate), 0);

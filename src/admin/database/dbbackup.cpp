@@ -239,13 +239,17 @@ AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClas
     return devClass ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
 }
 
-static AdmRc begin(const admCmdDesc& cmd, BackupStatus& status)
+// Unless somebody has asked for a type, all of the database is backed up when its changes alone would not do.
+static AdmRc begin(const admCmdDesc& cmd, std::optional<IcBackupType> wanted, std::shared_ptr<BackupStatus>& status)
 {
-    status.backup = std::make_unique<IcBackup>(status.type, status.progress);
-    switch (status.backup->begin()) {
-    case icOk:
-        return RC_OK;
+    status = std::make_shared<BackupStatus>(wanted.value_or(IcBackupType::incremental));
+    status->backup = std::make_unique<IcBackup>(status->type, status->progress);
+    const IcRc rc = status->backup->begin();
+    if (rc == icOk) return RC_OK;
+    status->backup = nullptr;
+    switch (rc) {
     case icFullRequired:
+        if (!wanted) return begin(cmd, IcBackupType::full, status);
         return admRefuse(cmd, static_cast<AdmRc>(18), ADM_DBBKUP_FULL_REQUIRED); // fixed; has no name
     case icBusy:
         return admRefuse(cmd, RC_INUSE, ADM_DBOP_IN_PROGRESS);
@@ -258,7 +262,7 @@ static AdmRc begin(const admCmdDesc& cmd, BackupStatus& status)
 
 static AdmRc backUpDatabase(admCmdDesc& cmd)
 {
-    IcBackupType type = IcBackupType::incremental;
+    std::optional<IcBackupType> type;
     AsSdVolumes volumes;
     std::string className;
     bool waits = false, isDouble = true;
@@ -284,11 +288,8 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (type == IcBackupType::snapshot) volumes.ending = ".DBS";
 
-    const auto status = std::make_shared<BackupStatus>(type);
-    if (const AdmRc rc = begin(cmd, *status)) {
-        status->backup = nullptr;
-        return rc;
-    }
+    std::shared_ptr<BackupStatus> status;
+    if (const AdmRc rc = begin(cmd, type, status)) return rc;
     const auto run = [volumes](procStatus& own) { return work(static_cast<BackupStatus&>(own), volumes); };
     ProcessNumber process = 0;
     const ProcRc begun = procBeginProcess(processName, status, run, &process, waits ? cmd.out : nullptr);
@@ -296,7 +297,7 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
     if (const AdmRc rc = admReplyProcess(cmd, begun); rc || waits) return rc;
     static constexpr Message<Int> started[] = {ADM_DBBKUP_FULL_STARTED, ADM_DBBKUP_INCR_STARTED,
                                                ADM_DBBKUP_DBS_STARTED};
-    outTextf(cmd.out, started[static_cast<int>(type) - 1], static_cast<int>(process));
+    outTextf(cmd.out, started[static_cast<int>(status->type) - 1], static_cast<int>(process));
     return RC_OK;
 }
 

@@ -2,6 +2,7 @@
 
 #include "admin/datedrows.h"
 #include "command/admsettings.h"
+#include "kernel/scheduled.h"
 #include "messages/command.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
@@ -10,6 +11,7 @@ void admInsertActivitySummary(ActivitySummary summary)
 {
     if (admGetSettings().summaryRetentionDays == 0) return;
     summary.end = LocalDate();
+    if (summary.schedule.empty()) summary.schedule = Scheduled::by().schedule;
     tmTxn txn(HERE);
     if (!txn) return outMsgf(DIAG_TXN_FAILED, HERE);
     const int rc = admInsertDated(txn, activitySummaries, summary, &ActivitySummary::start);

@@ -9,9 +9,9 @@
 #include "command/admadmin.h"
 #include "command/admlock.h"
 #include "command/outcome.h"
-#include "command/scriptsseen.h"
 #include "kernel/admavail.h"
 #include "kernel/pkthread.h"
+#include "kernel/scheduled.h"
 #include "messages/command.h"
 #include "output/stream.h"
 #include "platform/point.h"
@@ -82,9 +82,9 @@ bool ThreadGroup::start(const admCmdDesc& run, const std::string& text, bool isV
 {
     if (!takeThread()) return false;
     const auto work = [line = lineOf(run, text), isVerbose, context = pkGetThreadContext(), outer = tmWithin::outer(),
-                       scriptsSeen = AdmScriptsSeen::date()]() mutable {
+                       by = Scheduled::by()]() mutable {
         const tmWithin within(outer);
-        const AdmScriptsSeen seen(scriptsSeen);
+        const Scheduled scheduled(by);
         pkSetThreadSession(context.session);
         pkSetThreadProcess(context.process);
         return runAsBlock(line, isVerbose);
@@ -284,7 +284,7 @@ static AdmRc readOperands(admCmdDesc& cmd, RunOperands& given)
 // such rights has written since.
 static AdmRc demandKnown(const admCmdDesc& cmd, const std::vector<StoredCommand>& rows)
 {
-    const Date seen = AdmScriptsSeen::date();
+    const Date seen = Scheduled::by().scriptsSeen;
     if (seen.isNone()) return RC_OK;
     for (const StoredCommand& row : rows) {
         if (row.changed < seen || row.changedBy == cmd.administrator || row.changedBy == serverConsole) continue;

@@ -36,8 +36,10 @@ void dfTellShredder()
 BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t id, std::uint32_t& times)
 {
     StoragePool pool;
+    const BfTxn* const part = BfParticipate(txn);
+    if (!part) return bfNoMemory;
     if (const SsRc rc = ssFindPool(txn, id, pool)) return bfStorageRc(rc);
-    times = pool.shredCount;
+    times = std::max<std::uint32_t>(pool.shredCount, part->shredCount);
     return bfOk;
 }
 
@@ -260,6 +262,9 @@ BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
     bfUnlockId(txn, BfLock::bitfile, entry.id);
     if (found && found != bfNotFound) return found;
     if (!found && row.logicalSize < row.size) {
+        BfTxn* const part = BfParticipate(txn);
+        if (!part) return bfNoMemory;
+        part->shredCount = entry.times;
         BfMoved moved;
         BfMover mover(session, txn, {entry.pool, pool, BfOldCopy::goes, true});
         const BfRc rc = mover.copy(entry.id);

@@ -21,7 +21,7 @@ namespace
 struct Stream {
     std::string deviceClass{};
     std::vector<std::string> volumes{}; // that it has taken
-    std::list<PvrBegun> begun{};        // new ones, until all of it is there
+    std::list<PvrBegun> begun{};        // new ones, until somebody knows them
 };
 } // namespace
 
@@ -228,10 +228,6 @@ SsRc AsSdOutput::close()
         if (const SsRc rc = endVolume()) return rc;
     }
     mountPoint.release();
-    {
-        const Locked lock(mutex);
-        beingWritten[this].begun.clear();
-    }
     outMsgf(SS_EXPORT_VOL_CLOSE, written.back());
     return ssOk;
 }
@@ -241,7 +237,9 @@ SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::s
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     if (ssCheckVolumeFree(txn, volume, false)) return ssOk; // another entry has it, or a pool
-    part->atEnd([className, volume](bool aborts) {
+    const DevClassPointer now = pvrFindDevClass(className);
+    const auto mark = now ? std::make_shared<const PvrBegun>(*now, volume) : nullptr; // for a kill after the commit
+    part->atEnd([className, volume, mark](bool aborts) {
         const DevClassPointer devClass = aborts ? nullptr : pvrFindDevClass(className);
         if (const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr)
             type->remove(*devClass, volume, true);
