@@ -321,6 +321,11 @@ private:
 
 // ---- Whole folders -------------------------------------------------------------------------------------------------
 
+bool canComeBack(std::uint32_t mode) // sockets and devices belong to who has made them
+{
+    return S_ISREG(mode) || S_ISDIR(mode) || S_ISLNK(mode) || S_ISFIFO(mode);
+}
+
 std::size_t backUp(BackupClient& client, const std::string& folder)
 {
     std::map<std::string, Stored> old = client.query();
@@ -328,7 +333,10 @@ std::size_t backUp(BackupClient& client, const std::string& folder)
     for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
         const std::string name = entry.path().string().substr(folder.size());
         const Attributes attributes = attributesOf(entry.path().string());
-        const auto known = old.find(name);
+        if (!canComeBack(attributes.mode)) continue;
+        auto known = old.find(name);
+        if (known != old.end() && S_ISDIR(Attributes::of(known->second.attributes).mode) != S_ISDIR(attributes.mode))
+            known = old.end(); // a file and a folder are two objects
         const bool isSame = known != old.end() && known->second.attributes == attributes.text();
         if (known != old.end()) old.erase(known);
         if (isSame) continue;
@@ -358,10 +366,13 @@ std::size_t restore(BackupClient& client, const std::string& to)
     fs::create_directories(to);
     for (const auto& [name, one] : stored) { // folders come before what is in them
         const Attributes as = Attributes::of(one.attributes);
+        if (S_ISLNK(as.mode) || S_ISFIFO(as.mode)) fs::remove(to + name); // of a restore that was interrupted
         if (S_ISDIR(as.mode))
             fs::create_directories(to + name);
         else if (S_ISLNK(as.mode))
             fs::create_symlink(as.link, to + name);
+        else if (S_ISFIFO(as.mode))
+            need(mkfifo((to + name).c_str(), 0600) == 0, "create a pipe");
         else if (as.size == 0)
             close(open((to + name).c_str(), O_WRONLY | O_CREAT, 0600));
         else

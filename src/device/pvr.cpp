@@ -37,7 +37,8 @@ struct Waiting {
     PvrRank rank;
     ThreadContext user;
     const void* keeper;
-    MediaNote* note; // null: nobody has to know
+    MediaNote* note;             // null: nobody has to know
+    bool findsItsVolume = false; // in a drive
 };
 using Reservations = std::vector<std::shared_ptr<void>>; // each ends without the mutex
 } // namespace
@@ -122,20 +123,21 @@ static bool hasDrives(const Needs& needs, bool areFree) REQUIRES(mutex)
     });
 }
 
-static bool canEverHave(const Needs& needs) REQUIRES(mutex)
+static bool isWithinLimits(const Needs& needs)
 {
-    for (const auto& [id, need] : needs)
-        if (need.count > limitOf(*need.devClass)) return false;
-    return hasDrives(needs, false);
+    return std::all_of(needs.begin(), needs.end(),
+                       [](const auto& one) { return one.second.count <= limitOf(*one.second.devClass); });
 }
 
-static void tellMissingDrives(const Needs& needs) REQUIRES(mutex)
+// pvrNoMountPoint, after a message: so many are not left.
+static PvrRc checkDrives(const Needs& needs) REQUIRES(mutex)
 {
-    if (hasDrives(needs, false)) return;
+    if (hasDrives(needs, false)) return pvrOk;
     const Unlocked unlocked(mutex);
     for (const auto& [id, need] : needs)
         if (const PvrTypeRow* const type = pvrTypeOf(*need.devClass); type && pvrUsesLibrary(*need.devClass))
             outMsgf(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT, "R/W", type->name, need.devClass->library);
+    return pvrNoMountPoint;
 }
 
 // ---- Who goes first ------------------------------------------------------------------------------------------------
@@ -224,7 +226,7 @@ static void makeRoom(const Waiting& me) REQUIRES(mutex)
 // ---- Drives that stay with who has used them -----------------------------------------------------------------------
 
 static thread_local const PvrKeep* keeper = nullptr;
-PvrKeep::PvrKeep() : before(std::exchange(keeper, this)) {}
+PvrKeep::PvrKeep(bool writesToTheEnd) : writesToTheEnd(writesToTheEnd), before(std::exchange(keeper, this)) {}
 PvrKeep::~PvrKeep()
 {
     giveUp();
@@ -255,6 +257,18 @@ void PvrKeep::giveUp()
     if (!ended.empty()) MmsDoLater([] {}); // their volumes may leave the drives now
 }
 
+// A volume without a drive is open at once, so that only who reads one file after the other keeps his place.
+// 0: it goes at once.
+static std::uint64_t keepUntilNs(const PvrMount& one)
+{
+    static constexpr std::uint64_t secondNs = 1'000'000'000;
+    const std::uint64_t now = clockMonotonicNs();
+    const bool reads = one.mode == PvrMode::read;
+    if (!keeper || one.volume.empty()) return 0;
+    if (!pvrUsesLibrary(*one.devClass)) return reads ? now + secondNs : 0;
+    return keeper->writesToTheEnd && !reads ? UINT64_MAX : now + 120 * secondNs;
+}
+
 bool pvrIsKept(const DevClass& devClass, const std::string& volume)
 {
     const Locked lock(mutex);
@@ -277,10 +291,22 @@ bool PvrMountPoint::takeKept(const DevClass& devClass, PvrRank rank, const std::
 
 // ---- Waiting -------------------------------------------------------------------------------------------------------
 
-static bool isFirst(const Waiting& me, MountPoints& points) REQUIRES(mutex)
+static bool isFirst(const Waiting& me, const MountPoints& points) REQUIRES(mutex)
 {
-    const auto first = points.waiting.begin();
-    return first == points.waiting.end() || *first == &me || turnIn(points, me.rank) == first;
+    const auto& all = points.waiting;
+    auto first = std::find_if(all.begin(), all.end(), [](const Waiting* one) { return one->findsItsVolume; });
+    if (first == all.end()) first = all.begin();
+    return first == all.end() || *first == &me || (*first)->rank > me.rank;
+}
+
+// Who waits for a volume that is still in a drive can go before others: then no tape is changed.
+static bool isItsVolumeThere(const Waiting& me) REQUIRES(mutex)
+{
+    if (!options.searchMountPointQueue || !me.note || me.note->volume().empty()) return false;
+    const Unlocked unlocked(mutex);
+    return std::any_of(me.needs.begin(), me.needs.end(), [&me](const auto& need) {
+        return MmsMountOf(need.second.devClass->library, me.note->volume()) != 0;
+    });
 }
 
 static bool hasRoom(const Waiting& me) REQUIRES(mutex)
@@ -288,13 +314,6 @@ static bool hasRoom(const Waiting& me) REQUIRES(mutex)
     for (const auto& [id, need] : me.needs)
         if (mountPoints[id].inUse.size() + need.count > limitOf(*need.devClass)) return false;
     return hasDrives(me.needs, true);
-}
-
-// A volume without a drive is open at once, so that only who reads one file after the other keeps his place.
-static std::uint64_t keptForNs(const PvrMount& one)
-{
-    static constexpr std::uint64_t secondNs = 1'000'000'000;
-    return pvrUsesLibrary(*one.devClass) ? 120 * secondNs : one.mode == PvrMode::read ? secondNs : 0;
 }
 
 // What others have only kept goes when there is no room else.
@@ -305,9 +324,8 @@ static bool isTurnOf(const Waiting& me) REQUIRES(mutex)
     if (hasRoom(me)) return true;
     const std::uint64_t now = clockMonotonicNs();
     Reservations ended = giveUpKept([&, isOne = false](const PvrMount& one) mutable {
-        const bool goes =
-            !isOne && isNeededFor(one, me.needs) &&
-            (one.keeper == me.keeper || pvrMayEnd(me.rank, one.rank) || one.keptSinceNs + keptForNs(one) < now);
+        const bool goes = !isOne && isNeededFor(one, me.needs) &&
+                          (one.keeper == me.keeper || pvrMayEnd(me.rank, one.rank) || one.keptUntilNs < now);
         return goes && (isOne = true);
     });
     if (ended.empty()) return false;
@@ -328,9 +346,10 @@ static void tellHolders(const Waiting& me) REQUIRES(mutex)
 }
 
 // Who wants several classes joins all their queues at once, so that no two can wait for each other.
-static PvrRc waitForTurn(const Waiting& me) REQUIRES(mutex)
+static PvrRc waitForTurn(Waiting& me) REQUIRES(mutex)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
+    me.findsItsVolume = isItsVolumeThere(me);
     for (const auto& [id, need] : me.needs) {
         MountPoints& points = mountPoints[id];
         points.waiting.insert(turnIn(points, me.rank), &me);
@@ -341,25 +360,21 @@ static PvrRc waitForTurn(const Waiting& me) REQUIRES(mutex)
         if (isTurnOf(me)) break;
         tellHolders(me);
         (void)changed.waitFor(mutex, lookAgainMs);
-        if (!isUnwanted()) continue;
-        rc = pvrCancelled;
-        break;
+        me.findsItsVolume = isItsVolumeThere(me);
+        rc = isUnwanted() ? pvrCancelled : checkDrives(me.needs);
+        if (rc) break;
     }
     for (const auto& [id, need] : me.needs) std::erase(mountPoints[id].waiting, &me);
     changed.broadcast(); // it may be the next one's turn
     return rc;
 }
 
-static PvrRc take(const std::vector<DevClassPointer>& classes, const Waiting& me, bool waits,
-                  std::vector<PvrMount*>& taken)
+static PvrRc take(const std::vector<DevClassPointer>& classes, Waiting& me, bool waits, std::vector<PvrMount*>& taken)
 {
     const Locked lock(mutex);
     if (!isTurnOf(me)) {
-        if (!waits) return pvrNoMountPoint;
-        if (!canEverHave(me.needs)) {
-            tellMissingDrives(me.needs);
-            return pvrNoMountPoint;
-        }
+        if (!waits || !isWithinLimits(me.needs)) return pvrNoMountPoint;
+        if (const PvrRc rc = checkDrives(me.needs)) return rc;
         if (const PvrRc rc = waitForTurn(me)) return rc;
     }
     for (const DevClassPointer& devClass : classes)
@@ -471,9 +486,9 @@ void PvrMountPoint::release()
     if (!mount) return;
     std::shared_ptr<void> reservation; // ends without the mutex
     const Locked lock(mutex);
-    if (keeper && !mount->volume.empty() && keptForNs(*mount)) {
+    mount->keptUntilNs = keepUntilNs(*mount);
+    if (mount->keptUntilNs) {
         mount->keeper = keeper;
-        mount->keptSinceNs = clockMonotonicNs();
     } else {
         reservation = std::move(mount->reservation);
         mountPoints[mount->devClass->id].inUse.remove_if([this](const PvrMount& one) { return &one == mount; });
@@ -496,6 +511,24 @@ std::vector<PvrMount> pvrListMounts()
     const Locked lock(mutex);
     for (const auto& [id, points] : mountPoints) all.insert(all.end(), points.inUse.begin(), points.inUse.end());
     return all;
+}
+
+bool pvrWaitsForItself(const std::string& library, DeviceType type)
+{
+    const ThreadContext me = pkGetThreadContext();
+    const std::size_t drives = MmsCountAvailableDrives(library, type);
+    const auto needsMore = [&](bool withKept) {
+        std::size_t own = 0;
+        for (const PvrMount& one : pvrListMounts()) {
+            const bool isOwn = one.user.process == me.process && (me.process || one.user.session == me.session);
+            const bool isThere = one.devClass->library == library && one.devClass->type == type;
+            own += isOwn && isThere && !one.endUser && (withKept || !one.keeper);
+        }
+        return own > 1 && own > drives;
+    };
+    if (!needsMore(true)) return false;
+    PvrKeep::giveUp();
+    return needsMore(false);
 }
 
 std::vector<PvrWaiter> pvrListWaiters()

@@ -68,7 +68,7 @@ struct PvrMount { // a mount point in use
     std::uint64_t number = 0;            // of one that is lent
     bool isAsked = false;                // to end
     const void* keeper = nullptr;        // has given it back, and still has it until somebody needs it
-    std::uint64_t keptSinceNs = 0;
+    std::uint64_t keptUntilNs = 0;       // from then on by anybody
 };
 std::vector<PvrMount> pvrListMounts();
 
@@ -86,15 +86,17 @@ void pvrSetMayWait(PvrRc (*ask)(const Media& what)); // before the start, by who
 
 // As long as one lives, the drives that the calling thread gives back stay with it: who works in many transactions does
 // not change tapes with others after each. They go when it waits for something, when somebody more important needs
-// them, and after some minutes without use when anybody does.
+// them, and after some minutes without use when anybody does; with `writesToTheEnd` not those that it has written to.
 class PvrKeep
 {
 public:
-    PvrKeep();
+    explicit PvrKeep(bool writesToTheEnd = false);
     ~PvrKeep();
     PvrKeep(const PvrKeep&) = delete;
     PvrKeep& operator=(const PvrKeep&) = delete;
     static void giveUp(); // what the calling thread has kept
+
+    const bool writesToTheEnd;
 
 private:
     const PvrKeep* const before;

@@ -10,6 +10,10 @@
 
 #include "device/pvr.h"
 
+// The calling session or process alone has more mount points there than drives are left: the one that it needs next
+// would come free only when it ends.
+bool pvrWaitsForItself(const std::string& library, DeviceType type);
+
 class PvrWait
 {
 public:

@@ -42,6 +42,7 @@ public:
     MediaNote(const MediaNote&) = delete;
     MediaNote& operator=(const MediaNote&) = delete;
     void tellHolders(std::vector<ThreadContext> holders);
+    const std::string& volume() const { return entry->volume; }
 
 private:
     std::list<Media>::iterator entry;

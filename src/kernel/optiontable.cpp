@@ -237,11 +237,9 @@ static const OptionRow table[] = {
     loosened(number("WORMPERIODLEN", 0, options.reclaimPeriodDays, 7, 365, 30), options.testSnapLock, 0),
     loosened(changing(number("RECLAIMDELAY", 12, options.reclaimDelayDays, 1, 365, 4)), options.testSnapLock, 0),
     loosened(number("WORMDELAYLEN", 0, options.reclaimDelayDays, 1, 365, 4), options.testSnapLock, 0),
-    flag("ACQUIREVOLCONT", options.acquireVolumeContinues, false),
     flag("FILETAPEPROMPT", options.fileTapePrompt, false),
     mark("NOPREEMPT", options.noPreempt),
     mark("SEARCHMPQUEUE", options.searchMountPointQueue),
-    flag("TOLERATEEXISTINGMOUNTWAIT", options.tolerateExistingMountWait, true),
     mark("NOMIGRRECL", options.noMigrationAndReclamation, false, 10),
     changing(flag("MIGTHRESHOLDPCTVOLS", options.migrationThresholdByVolumes, false, 19)),
     flag("IGNORENUMVOLSCHECK", options.ignoreVolumeCountCheck, false),
@@ -326,6 +324,7 @@ static const OptionRow table[] = {
 
 // Options files of other servers have them. What they ask for is done in any case, or has no meaning here.
 static const OptionRow withoutEffect[] = {{"_STATUSMSGCNT_", 3},
+                                          {"ACQUIREVOLCONT"},
                                           {"ALLOWFILESHARING"},
                                           {"ASSISTVCRRECOVERY"},
                                           {"DISKIOBLKSIZE"},
@@ -348,7 +347,8 @@ static const OptionRow withoutEffect[] = {{"_STATUSMSGCNT_", 3},
                                           {"QW770EE"},
                                           {"QW770EEDOLOCKING"},
                                           {"SANREFRESHTIME", 14},
-                                          {"SKIPONZEROVERBBACKUPSET"}};
+                                          {"SKIPONZEROVERBBACKUPSET"},
+                                          {"TOLERATEEXISTINGMOUNTWAIT"}};
 
 std::span<const OptionRow> optTable() { return table; }
 

@@ -344,15 +344,30 @@ BfRc BackupProcess::work()
 
 // ---- The begin -----------------------------------------------------------------------------------------------------
 
+// Who has data in a disk pool: from this bitfile on, and one at least if there is any.
+static std::set<std::uint32_t> nodesIn(tmTxnDesc* txn, std::int32_t pool, std::uint64_t first, int& rc)
+{
+    std::set<std::uint32_t> nodes;
+    for (const DiskCluster& row : diskClusters.scan(txn, rc, pool)) {
+        nodes.insert(row.node);
+        if (first) break;
+    }
+    if (rc || !first) return nodes;
+    const std::array<tbColValue, 2> low{std::uint32_t{0}, first};
+    for (const DiskBitfile& row : diskBitfiles.scanBetween(txn, rc, {low, std::span(low).first(1)}))
+        if (row.pool == pool) nodes.insert(row.node);
+    return nodes;
+}
+
 // What the copy pool keeps together is one job.
-static BfRc findNodes(tmTxnDesc* txn, std::int32_t pool, std::int32_t copyPool, std::vector<VolumeJob>& jobs)
+static BfRc findNodes(tmTxnDesc* txn, std::int32_t pool, std::int32_t copyPool, std::uint64_t first,
+                      std::vector<VolumeJob>& jobs)
 {
     int rc;
     const BfClusters clusters(txn, copyPool);
-    std::map<std::uint64_t, std::set<std::uint32_t>> nodes;
-    for (const DiskCluster& row : diskClusters.scan(txn, rc, pool))
-        nodes[clusters.ofNode(txn, row.node)].insert(row.node);
-    for (const auto& [cluster, members] : nodes) jobs.push_back({.nodes = {members.begin(), members.end()}});
+    std::map<std::uint64_t, std::vector<std::uint32_t>> nodes;
+    for (const std::uint32_t node : nodesIn(txn, pool, first, rc)) nodes[clusters.ofNode(txn, node)].push_back(node);
+    for (auto& [cluster, members] : nodes) jobs.push_back({.nodes = std::move(members)});
     return rc ? bfInternal : bfOk;
 }
 
@@ -378,7 +393,7 @@ static BfRc findJobs(const PoolBackupRequest& request, StoragePool& pool, Storag
         if (isOut ? !isPreview : !areShared) jobs.push_back({std::move(one.volume), false, isOut});
     }
     if (areShared && poolTypeOf(copyPool.id) == PoolType::copy) firstOnDisk = dfBeginBackup(pool.id, copyPool.id);
-    const BfRc rc = areShared ? findNodes(txn, pool.id, copyPool.id, jobs) : bfOk;
+    const BfRc rc = areShared ? findNodes(txn, pool.id, copyPool.id, firstOnDisk, jobs) : bfOk;
     return rc || !jobs.empty() ? rc : bfNotFound;
 }
 

@@ -392,7 +392,7 @@ void SmNodeSession(SESSDESC& sess, SignOn& signOn)
         SmAbortSession(sess, refused);
         return;
     }
-    const PvrKeep keep;
+    const PvrKeep keep(signOn.node.keepsMountPoint);
     NodeSession node(sess, signOn);
     for (Verb verb = SmRecvVerb(sess); verb && serve(node, verb) >= 0;) {
         if (!sess.agentName.empty()) admResUpdateSess(sess.sessNum);

@@ -1,8 +1,11 @@
 // Libraries with a changer: volumes find their way between slots, drives and ports, and none is lost or mixed up,
 // whatever people or crashes have done.
 #include <filesystem>
+#include <fstream>
+#include <thread>
 
 #include "device/mms/mmstables.h"
+#include "device/pvr.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/device.h"
@@ -216,6 +219,9 @@ TEST_F(Robots, WaitForTheEndOfADeletion)
 
 TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
 {
+    std::ofstream(library.folder / "library", std::ios::app) << "door\n";
+    library.add("", "open"); // the robot reaches the ports only when the server has closed them
+    const auto isOpen = [this] { return std::filesystem::exists(library.folder / "open"); };
     library.add("slot0", "VOL001L5");
     library.add("slot1", "VOL002L5");
     labelAll("PRIVATE");
@@ -225,6 +231,7 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
     run("CHECKOUT LIBVOLUME ROBOT VOL002L5");
     EXPECT_TRUE(server.says(OPER_EE_PORT_FULL));
     EXPECT_EQ(volumes(), (Rows{{"VOL002L5", "Private", ""}}));
+    EXPECT_TRUE(isOpen());
     library.carry("VOL001L5", "port0", "");
     (void)joe->run("REPLY 1"); // it may have seen that by itself
     EXPECT_TRUE(server.says(MMS_CHECKOUT_COMPLETED));
@@ -236,11 +243,27 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
     server.forget();
     run("CHECKIN LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH");
     EXPECT_TRUE(server.says(OPER_INSERT_VOLUME_INTO_PORT));
+    EXPECT_TRUE(isOpen());
     library.carry("VOL001L5", "", "port0");
     (void)joe->run("REPLY 2"); // likewise
     EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
     EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}, {"VOL002L5", "Scratch", ""}}));
     EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
+    EXPECT_TRUE(isOpen());
+}
+
+TEST_F(Robots, LetNobodyWaitForADriveThatOnlyHeHas)
+{
+    library.add("slot0", "VOL001L5");
+    library.add("slot1", "VOL002L5");
+    run("UPDATE DEVCLASS TAPES MOUNTWAIT=999");
+    labelAll("SCRATCH");
+    copyAll();
+    const std::string other = library.barcodeIn("drive0").empty() ? "drive0" : "drive1";
+    library.spoil(other + " 0A 4/44/00"); // where it writes
+    EXPECT_NE(joe->run("MOVE DATA VOL001L5 WAIT=YES").rc, RC_OK);
+    EXPECT_TRUE(server.says(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT));
+    EXPECT_EQ(run("SELECT ONLINE FROM DRIVES ORDER BY ONLINE").rows, (Rows{{"NO"}, {"YES"}}));
 }
 
 TEST_F(Robots, AreAuditedAfterPeopleWereInside)
@@ -404,6 +427,32 @@ TEST_F(Robots, GoOnWithoutADriveAndComeBackToIt)
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 4u);
 }
 
+TEST_F(Robots, GoOnWithTheVolumeInTheDriveWhereThatIsAskedFor)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    copyAll(); // its volume stays in the drive
+    run(library.barcodeIn("drive0").empty() ? "UPDATE DRIVE ROBOT D0 ONLINE=NO" : "UPDATE DRIVE ROBOT D1 ONLINE=NO");
+    options.searchMountPointQueue = true;
+    const DevClassPointer tapes = pvrFindDevClass("TAPES");
+    PvrMountPoint only;
+    ASSERT_EQ(only.acquire(tapes, PvrRank::store, false), pvrOk);
+    std::vector<std::string> served;
+    std::vector<std::thread> waiters;
+    for (const std::string volume : {"VOL002L5", "VOL001L5"}) {
+        waiters.emplace_back([&, volume] {
+            PvrMountPoint its;
+            EXPECT_EQ(its.acquire(tapes, PvrRank::store, true, volume), pvrOk);
+            served.push_back(volume);
+        });
+        EXPECT_TRUE(untilTrue([&] { return pvrListWaiters().size() == waiters.size(); }));
+    }
+    only.release();
+    for (std::thread& waiter : waiters) waiter.join();
+    options.searchMountPointQueue = false;
+    EXPECT_EQ(served, (std::vector<std::string>{"VOL001L5", "VOL002L5"}));
+}
+
 TEST_F(Robots, UseNoBrokenDrive)
 {
     library.add("slot0", "VOL001L5");
@@ -436,7 +485,7 @@ TEST_F(Robots, WatchADriveThatDoesNotAnswer)
     std::filesystem::copy_file(all, kept);
     std::string text;
     ASSERT_EQ(fileReadAll(all, text), 0);
-    ASSERT_EQ(fileReplace(all, text.substr(0, text.rfind("drive"))), 0); // D1 is switched off
+    ASSERT_EQ(fileReplace(all, text.substr(0, text.rfind("drive"))), 0);              // D1 is switched off
     for (unsigned pass = 1; pass <= 50; pass++) pointFail("mms.watch.rest", 1, pass); // it is asked soon
     run("BACKUP STGPOOL BACKUPPOOL COPIES");
     EXPECT_TRUE(server.says(PVR_DRIVE_INACCESSIBLE));

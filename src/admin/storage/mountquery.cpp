@@ -25,7 +25,8 @@ static AdmRc queryMount(admCmdDesc& cmd)
         return isOne;
     };
     for (const PvrMount& mount : pvrListMounts()) {
-        if (!isWanted(mount.volume)) continue;
+        const bool isIdle = mount.keeper && pvrUsesLibrary(*mount.devClass); // it is told below
+        if (isIdle || !isWanted(mount.volume)) continue;
         if (mount.volume.empty())
             outTextf(cmd.out, OPER_MP_RESERVED, mount.devClass->name);
         else

@@ -11,6 +11,7 @@
 #include "device/mms/mmsshared.h"
 #include "device/pvr.h"
 #include "device/pvrmanager.h"
+#include "device/pvropen.h"
 #include "device/scsi/scsidevice.h"
 #include "device/scsi/tapeformats.h"
 #include "device/tape/pvrtape.h"
@@ -332,6 +333,7 @@ static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unre
             if (!choice.mayComeFree || clockMonotonicNs() > end) return choice.isTaken ? mmsDriveAway : mmsNoFreeDrive;
         }
         if (MmsFreeIdleDrive(wanted.library, wanted.type)) continue;
+        if (pvrWaitsForItself(wanted.library, wanted.type)) return mmsNoFreeDrive;
         {
             const Locked locked(mmsMutex);
             (void)mmsChanged.waitFor(mmsMutex, lookAgainMs);

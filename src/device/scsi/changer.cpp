@@ -33,6 +33,7 @@ public:
     int audit() override { return send({7, 0, 0, 0, 0, 0}, seconds->initialise); }
     int auditPorts() override;
     int move(std::uint16_t from, std::uint16_t to, bool turns) override;
+    int openPorts(bool areOpen) override;
     int logPage(unsigned page, std::vector<std::byte>& data) override;
 
 private:
@@ -46,6 +47,7 @@ private:
     bool readPages(std::span<const std::byte> data, std::vector<Element>& elements) const;
     Element readRow(ElementKind kind, std::span<const std::byte> row, bool hasBarcode, bool hasSecondBarcode) const;
     unsigned robot() const;
+    int carry(unsigned from, unsigned to, bool turns, unsigned port = 0);
 
     ScsiUnit device;
     const ScsiTimeouts* seconds = &scsiTimeoutsOf(-1);
@@ -55,6 +57,7 @@ private:
     bool tellsAllAtOnce = false; // and nothing else
 };
 
+constexpr std::uint16_t portInside = 133, portOutside = 134; // of model 115
 constexpr unsigned high(unsigned number) { return number >> 8 & 255; }
 constexpr unsigned low(unsigned number) { return number & 255; }
 } // namespace
@@ -337,11 +340,47 @@ unsigned ScsiChanger::robot() const
     return isWithout ? 0 : ranges[0].first;
 }
 
+int ScsiChanger::carry(unsigned from, unsigned to, bool turns, unsigned port)
+{
+    return send({0xA5, 0, high(robot()), low(robot()), high(from), low(from), high(to), low(to), 0, 0, turns, port},
+                seconds->move);
+}
+
+// Of some, each port has one address for what comes in and one for what goes out.
 int ScsiChanger::move(std::uint16_t from, std::uint16_t to, bool turns)
 {
     if (const int code = findRanges()) return code;
-    return send({0xA5, 0, high(robot()), low(robot()), high(from), low(from), high(to), low(to), 0, 0, turns, 0},
-                seconds->move);
+    const ElementRange ports = range(ElementKind::port);
+    if (device.identity().model == 115 && to == portInside) to = portOutside;
+    if (device.identity().model == 114 && ports.count == 4) {
+        const int source = from - ports.first, destination = to - ports.first;
+        if (source == 1 || source == 3) from--;
+        if (destination == 0 || destination == 2) to++;
+    }
+    const int code = carry(from, to, turns);
+    const bool closesThem = scsiDoorOf(device.identity().model) >= PortDoor::turned;
+    return code == compPortFailure && closesThem && !openPorts(false) ? carry(from, to, turns) : code;
+}
+
+int ScsiChanger::openPorts(bool areOpen)
+{
+    static constexpr unsigned out = 0x40, in = 0x80;
+    if (const int code = findRanges()) return code;
+    const ElementRange ports = range(ElementKind::port);
+    if (ports.count == 0) return compOk;
+    switch (scsiDoorOf(device.identity().model)) {
+    case PortDoor::locked:
+        return send({0x1E, 0, 0, 0, !areOpen, 0}, seconds->move);
+    case PortDoor::unlocked:
+        return send({0x1E, 0, 0, 0, 0, 0}, seconds->move);
+    case PortDoor::turned:
+        return send({0x0C, 0, 0, 0, areOpen, 0}, seconds->move);
+    case PortDoor::pushed:
+        return carry(ports.first, ports.first, false, areOpen ? out : in);
+    case PortDoor::exchanged:
+        return areOpen ? carry(portInside, portOutside, false) : carry(portOutside, portInside, false);
+    }
+    return compIllegalRequest;
 }
 
 // ---- Taking stock --------------------------------------------------------------------------------------------------

@@ -314,6 +314,26 @@ DeviceFamily scsiFamilyOf(int model)
     return DeviceFamily::none;
 }
 
+PortDoor scsiDoorOf(int model)
+{
+    switch (model) {
+    case 115:
+        return PortDoor::exchanged;
+    case 138:
+    case 142:
+    case 149:
+    case 151:
+        return PortDoor::turned;
+    case 152:
+    case 207:
+        return PortDoor::unlocked;
+    case 196:
+        return PortDoor::pushed;
+    default:
+        return PortDoor::locked;
+    }
+}
+
 static constexpr ScsiTimeouts dltTimeouts{.writeFilemark = 9000, .readWrite = 9000, .locate = 18000};
 static constexpr ScsiTimeouts smallChanger{.move = 200, .elementStatus = 1800, .initialise = 1800};
 static constexpr ScsiTimeouts largeChanger{.move = 900, .elementStatus = 900, .initialise = 900};

@@ -27,6 +27,15 @@ enum class DeviceFamily : std::uint8_t { // fixed: shown by displays
 };
 DeviceFamily scsiFamilyOf(int model);
 
+enum class PortDoor : std::uint8_t { // how people get at the ports of a changer
+    locked,                          // it keeps them shut while it is told to
+    unlocked,                        // it locks them by itself
+    turned,                          // to the outside or the inside
+    pushed,                          // out and in, by a move from the first port to itself
+    exchanged,                       // the port inside and the one outside have an address each
+};
+PortDoor scsiDoorOf(int model);
+
 struct ScsiTimeouts { // seconds
     unsigned move = 300, elementStatus = 300, initialise = 300;
     unsigned load = 900, writeFilemark = 900, readWrite = 900, rewind = 900, locate = 900;

@@ -132,13 +132,14 @@ static constexpr RecoveryAction changerNotReady{compChangerFailure, {testReady, 
     auditNeeded{compAuditNeeded}, changerFailure{compChangerFailure}, changerReset{compUnitAttention},
     changerAborted{compAborted, {retryLoop}, 0, 3}, sourceEmpty{compSourceEmpty}, destinationFull{compDestinationFull},
     isHeld{compNotEjected}, portAccessed{compPortAccessed, {retry, settle, fail}}, loadFailure{compLoadFailure},
-    changerUnsure{compChangerFailure, {delay, retry, settle, fail}};
+    portFailure{compPortFailure}, changerUnsure{compChangerFailure, {delay, retry, settle, fail}};
 
 static constexpr SenseRow changerRows[] = {
     key(1, nothing),
     codes(0x04, 0, 1, changerNotReady),
     code(0x04, 2, auditNeeded),
     code(0x04, 3, byHand),
+    code(0x04, 0x18, portFailure),
     codesOf0(0x05, 0x07, changerFailure),
     codes(0x08, 0, 2, changerFailure),
     code(0x0A, 0, changerFailure),

@@ -6,7 +6,7 @@
 
 namespace
 {
-constexpr VirtualSense badAddress{5, 0x21, 1}, portAccessed{6, 0x28, 1};
+constexpr VirtualSense badAddress{5, 0x21, 1}, portAccessed{6, 0x28, 1}, doorIsOpen{2, 4, 0x18};
 
 class VirtualChanger final : public VirtualDevice
 {
@@ -20,10 +20,13 @@ private:
     std::string serial() const override { return folder.serial(); }
 
     VirtualSense modeSense(const ScsiCommand& command);
+    VirtualSense lockDoor(bool isLocked) const;
     VirtualSense elementStatus(const ScsiCommand& command);
     std::vector<std::byte> describe(const VirtualElement& one, const VirtualFolder::Notes& notes, bool tellsBarcode,
                                     bool tellsSerial) const;
     VirtualSense move(unsigned from, unsigned to, bool turns);
+    std::string door() const { return folder.path() + "/open"; } // a file that is there while it is open
+    bool isBehindDoor(const VirtualElement& one) const { return one.kind == 3 && fileExists(door()); }
 
     std::map<std::string, std::uint64_t> seen{}; // when a port was opened last
 };
@@ -48,6 +51,8 @@ VirtualSense VirtualChanger::run(const ScsiCommand& command)
         return {}; // initialise element status: every look at them is a new one
     case 0x1A:
         return modeSense(command);
+    case 0x1E:
+        return lockDoor(cdbByte(command, 4) & 1);
     case 0xA5:
         return move(address(4), address(6), cdbByte(command, 10) & 1);
     case 0xB8:
@@ -101,6 +106,7 @@ std::vector<std::byte> VirtualChanger::describe(const VirtualElement& one, const
     const std::string barcode = VirtualFolder::barcodeOf(folder.cartridgeIn(one));
     const VirtualNote note = barcode.empty() ? VirtualNote{} : folder.noteOn(one, notes);
     unsigned state = barcode.empty() ? accessible : full | (canBeTaken(one, barcode, note) ? accessible : 0);
+    if (isBehindDoor(one)) state &= ~accessible;
     if (one.kind == 3) state |= canExport | canImport | (!barcode.empty() && !note.since ? byOperator : 0);
     auto data = virtualBytes({0, 0, state}, 12);
     putBe16(data.data(), one.address);
@@ -157,12 +163,20 @@ VirtualSense VirtualChanger::elementStatus(const ScsiCommand& command)
 
 // ---- Moving --------------------------------------------------------------------------------------------------------
 
+VirtualSense VirtualChanger::lockDoor(bool isLocked) const
+{
+    if (!folder.hasDoor() || fileExists(door()) != isLocked) return {};
+    return (isLocked ? fileRemove(door()) : fileReplace(door(), "")) ? senseHardware : VirtualSense{};
+}
+
 // Only disks have another side.
 VirtualSense VirtualChanger::move(unsigned from, unsigned to, bool turns)
 {
     const VirtualElement* source = folder.find(static_cast<std::uint16_t>(from));
     const VirtualElement* destination = folder.find(static_cast<std::uint16_t>(to));
-    return source && destination ? virtualMove(folder, *source, *destination, turns) : badAddress;
+    if (!source || !destination) return badAddress;
+    if (isBehindDoor(*source) || isBehindDoor(*destination)) return doorIsOpen;
+    return virtualMove(folder, *source, *destination, turns);
 }
 
 VirtualSense virtualMove(const VirtualFolder& folder, const VirtualElement& source, const VirtualElement& destination,

@@ -96,7 +96,7 @@ std::optional<VirtualSense> VirtualDevice::fault(std::uint8_t operation)
 
 // ---- Commands of all devices ---------------------------------------------------------------------------------------
 
-enum : std::uint8_t { opRequestSense = 0x03, opInquiry = 0x12, opPrevent = 0x1E, opLogSense = 0x4D };
+enum : std::uint8_t { opRequestSense = 0x03, opInquiry = 0x12, opLogSense = 0x4D };
 
 int VirtualDevice::execute(const ScsiCommand& command, ScsiReply& reply)
 {
@@ -123,7 +123,6 @@ VirtualSense VirtualDevice::common(const ScsiCommand& command)
     case opRequestSense:
         answer(command, bytesOf(last));
         return {};
-    case opPrevent:
     case 0x16:
     case 0x17:
         return {}; // reserve, release: it belongs to who has it open

@@ -26,6 +26,7 @@ int VirtualFolder::open(const std::string& path)
         const std::string_view word = strNextWord(line), value = strNextWord(line);
         if (word == "serial") itsSerial = value;
         if (word == "keys") itsKeys = true;
+        if (word == "door") itsDoor = true;
         if (word == "slots") add(2, 0x1000, "slot", AToInt64(value));
         if (word == "ports") add(3, 0x10, "port", AToInt64(value));
         if (word != "drive") continue;

@@ -35,6 +35,7 @@ public:
     [[nodiscard]] int open(const std::string& path);
     const std::string& path() const { return itsPath; }
     const std::string& serial() const { return itsSerial; }
+    bool hasDoor() const { return itsDoor; } // before its ports
     bool hasKeys() const { return itsKeys; } // for its drives, so that nobody else sets any
     const std::vector<VirtualElement>& elements() const { return all; }
     const VirtualElement* find(const std::string& name) const; // null: there is none
@@ -58,6 +59,6 @@ public:
 
 private:
     std::string itsPath{}, itsSerial{};
-    bool itsKeys = false;
+    bool itsKeys = false, itsDoor = false;
     std::vector<VirtualElement> all{};
 };

@@ -43,6 +43,7 @@ public:
     template <typename Request> int run(Request request);
     void report(const char* request, int code) const;
     void tellAlerts() { ScsiReportTapeAlerts(*changer, device); }
+    void openPorts(bool areToBe) { (void)changer->openPorts(areToBe); } // the next move tells what is wrong
 
     const std::string library;
 
@@ -127,6 +128,7 @@ template <typename Request> int ScsiChanger::run(Request request)
     for (int retries = 0;;) {
         const int code = request(*changer);
         switch (code) {
+        case compPortFailure:
         case compManualIntervention:
             if (!callsOperator(toldNs, beganNs)) return code;
             break;
@@ -267,6 +269,15 @@ int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t
 void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::uint16_t to)
 {
     outMountMsgf(MMS_COULD_NOT_MOVE_VOLUME, volume.empty() ? "NOT KNOWN" : volume, int{from}, int{to});
+}
+
+// ---- Ports ---------------------------------------------------------------------------------------------------------
+
+void ScsiPorts::open(bool areToBe)
+{
+    if (std::exchange(areOpen, areToBe) == areToBe) return;
+    ScsiChanger changer(library);
+    if (!changer.open()) changer.openPorts(areToBe);
 }
 
 // ---- Free slots ----------------------------------------------------------------------------------------------------

@@ -15,6 +15,7 @@ struct Checkin {
     explicit Checkin(MmsCheckin& request) : request(request), visit(request.library, false, request.deviceType) {}
 
     MmsCheckin& request;
+    ScsiPorts ports{request.library};
     ScsiVisit visit;
     bool toldNoBarcodes = false;
 
@@ -167,7 +168,7 @@ static MmsRc searchSlots(Checkin& work)
 static MmsRc emptyPorts(Checkin& work)
 {
     const std::string& library = work.request.library;
-    if (const MmsRc rc = ScsiRequestPorts(work.request, work.request.waitMinutes)) return rc;
+    if (const MmsRc rc = ScsiRequestPorts(work.request, work.ports, work.request.waitMinutes)) return rc;
     ScsiElements elements;
     if (const MmsRc rc = elements.read(library, ScsiElements::Anew::ports)) return rc;
     bool isAnyFull = false;
@@ -211,8 +212,8 @@ static MmsRc awaitOne(Checkin& work)
     ScsiSlot slot; // where people put it in libraries without a port
     if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;
-    if (const MmsRc rc =
-            ScsiRequestUserAction(work.request, work.request.volume, work.request.waitMinutes, slot.address, found))
+    if (const MmsRc rc = ScsiRequestUserAction(work.request, work.ports, work.request.volume, work.request.waitMinutes,
+                                               slot.address, found))
         return rc;
     return take(work, found, slot.address);
 }

@@ -11,6 +11,7 @@ struct Checkout {
     MmsCheckout& request;
     std::uint16_t home = 0;
     bool isCleaner = false;
+    ScsiPorts ports{request.library};
 };
 } // namespace
 
@@ -45,6 +46,7 @@ static MmsRc moveToPort(Checkout& work, const std::vector<Element>& ports)
     const std::string& library = work.request.library;
     for (const Element& port : ports) {
         if (port.isFull || !port.isAccessible) continue;
+        work.ports.close();
         const int code = ScsiMoveMedium(library, work.home, port.address, nullptr, true);
         if (!code) {
             work.request.port = port.address;
@@ -69,7 +71,9 @@ static MmsRc awaitPort(Checkout& work)
         const MmsRc rc = moveToPort(work, elements.of(ElementKind::port));
         if (rc != mmsPortsFull) return rc;
         if (work.request.isUnwanted()) return mmsCancelled;
+        work.ports.open();
         if (const MmsRc ended = asked.await()) return ended;
+        if (asked.reply()) work.ports.close();
     }
 }
 
@@ -77,6 +81,7 @@ static MmsRc moveOut(Checkout& work)
 {
     const MmsCheckout& request = work.request;
     if (!request.removes) return mmsOk;
+    work.ports.close();
     ScsiElements elements;
     if (const MmsRc rc = elements.read(request.library)) return rc;
     const std::vector<Element> ports = elements.of(ElementKind::port);
@@ -126,6 +131,7 @@ MmsRc ScsiCheckoutVolume(MmsCheckout& request)
     if (!rc && request.isUnwanted()) rc = mmsCancelled;
     if (!rc) rc = moveOut(work);
     if (!rc) rc = forget(work);
+    if (!rc && request.removes) work.ports.open();
     if (!rc) tellWhere(work);
     return rc;
 }

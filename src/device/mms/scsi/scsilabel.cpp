@@ -15,6 +15,7 @@ struct Labelling {
     explicit Labelling(MmsLabel& request) : request(request), visit(request.library, true, request.deviceType) {}
 
     MmsLabel& request;
+    ScsiPorts ports{request.library};
     ScsiVisit visit;
     std::uint64_t nextName = 0; // of the list
     std::size_t withoutName = 0;
@@ -184,8 +185,8 @@ static MmsRc labelOne(Labelling& work)
     if (work.request.checksInAs || !ScsiHasPorts(work.request.library))
         if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;
-    if (const MmsRc rc =
-            ScsiRequestUserAction(work.request, work.request.volume, work.request.waitMinutes, slot.address, found))
+    if (const MmsRc rc = ScsiRequestUserAction(work.request, work.ports, work.request.volume, work.request.waitMinutes,
+                                               slot.address, found))
         return rc;
     return label(work, found, slot.address);
 }
@@ -200,7 +201,7 @@ MmsRc ScsiLabelVolume(MmsLabel& request)
         return rc;
     if (isOne) return labelOne(work);
     if (request.fromPorts)
-        if (const MmsRc rc = ScsiRequestPorts(request, request.waitMinutes)) return rc;
+        if (const MmsRc rc = ScsiRequestPorts(request, work.ports, request.waitMinutes)) return rc;
     const MmsRc rc = labelAll(work);
     tellNames(work);
     return rc || !work.hasFailed ? rc : mmsFailed;

@@ -35,6 +35,25 @@ void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::u
 
 void ScsiReportTapeAlerts(Changer& changer, const std::string& device);
 
+class ScsiPorts // which people reach, but for the time in which the robot goes there
+{
+public:
+    explicit ScsiPorts(std::string library) : library(std::move(library)) {}
+    ~ScsiPorts()
+    {
+        if (areOpen) open();
+    }
+    ScsiPorts(const ScsiPorts&) = delete;
+    ScsiPorts& operator=(const ScsiPorts&) = delete;
+    void open() { open(true); }
+    void close() { open(false); }
+
+private:
+    void open(bool areToBe);
+    const std::string library;
+    std::optional<bool> areOpen{};
+};
+
 class ScsiSlot // a free one, for a cartridge that is on its way
 {
 public:
@@ -121,11 +140,11 @@ bool ScsiHasPorts(const std::string& library);
 // The homes of the library's volumes: what lies elsewhere, nobody knows yet.
 [[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
 // A volume that somebody puts into the library when he is asked for it: into a port, or if there are none into `slot`.
-// mmsCancelled; mmsVolumeIsNotThere after a message.
-[[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, const std::string& volume, std::uint32_t minutes,
-                                          std::uint16_t slot, Element& found);
+// mmsCancelled; mmsVolumeIsNotThere after a message. The ports are closed then, as after the next one.
+[[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
+                                          std::uint32_t minutes, std::uint16_t slot, Element& found);
 // Cartridges that nobody can fetch now, but for volumes at home: after a message for each, how many there are.
 int ScsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
                          const std::set<std::uint16_t>& homes);
 // The same for all ports at once.
-[[nodiscard]] MmsRc ScsiRequestPorts(const MmsRequest& request, std::uint32_t minutes);
+[[nodiscard]] MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes);

@@ -62,16 +62,20 @@ static std::string typeName(const std::string& library)
     return type ? type->name : "ANY";
 }
 
-static MmsRc await(OpRequest& request, const MmsRequest& of)
+// Nobody's hand is in the ports any more when he has replied.
+static MmsRc await(OpRequest& request, const MmsRequest& of, ScsiPorts& ports)
 {
     if (of.isUnwanted()) return mmsCancelled;
+    ports.open();
     const MmsRc rc = request.await();
+    if (request.reply()) ports.close();
     return rc == mmsTold ? mmsVolumeIsNotThere : rc;
 }
 
-MmsRc ScsiRequestUserAction(const MmsRequest& request, const std::string& volume, std::uint32_t minutes,
-                            std::uint16_t slot, Element& found)
+MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
+                            std::uint32_t minutes, std::uint16_t slot, Element& found)
 {
+    ports.close();
     if (findPutIn(request.library, slot, found)) return mmsOk;
     const bool intoPort = ScsiHasPorts(request.library);
     if (!minutes) {
@@ -86,26 +90,28 @@ MmsRc ScsiRequestUserAction(const MmsRequest& request, const std::string& volume
                      .slot = slot,
                      .minutes = minutes});
     do {
-        if (const MmsRc rc = await(asked, request)) return rc;
+        if (const MmsRc rc = await(asked, request, ports)) return rc;
     } while (!findPutIn(request.library, slot, found));
+    ports.close();
     return mmsOk;
 }
 
 // ---- All ports -----------------------------------------------------------------------------------------------------
 
 // Only whoever fills them knows when he is done, and tells it by a reply.
-MmsRc ScsiRequestPorts(const MmsRequest& request, std::uint32_t minutes)
+MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes)
 {
     if (!ScsiHasPorts(request.library)) {
         outMountMsgf(MMS_AUTO_CHECKIN_NOEE, request.library);
         return mmsFailed;
     }
+    ports.close();
     if (!minutes) return mmsOk;
     OpRequest asked({.what = OpAsk::fillPorts,
                      .deviceType = typeName(request.library),
                      .library = request.library,
                      .minutes = minutes});
     while (!asked.reply())
-        if (const MmsRc rc = await(asked, request)) return rc;
+        if (const MmsRc rc = await(asked, request, ports)) return rc;
     return mmsOk;
 }

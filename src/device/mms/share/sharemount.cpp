@@ -306,7 +306,13 @@ static MmsRc takeDrive(Mounting& one)
     drive.serial = one.open.serial;
     drive.cleanFrequency = one.open.cleanFrequency;
     one.drive.adopt(std::move(drive), one.open.device);
-    if (const MmsRc rc = awaitLabel(one)) {
+    MmsRc rc = awaitLabel(one);
+    if (!rc && one.type.sides && one.type.sides->areTwo(one.drive.device())) { // nobody here can turn it over
+        outDiagf(HERE, "Libtype shared does not support two sided media.");
+        closeDevice({.device = one.open.device, .type = one.type.type});
+        rc = mmsFailed;
+    }
+    if (rc) {
         one.drive.release();
         return rc;
     }
