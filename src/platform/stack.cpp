@@ -90,11 +90,13 @@ static std::string readable(const char* name)
 
 std::vector<ProgramRoutine> ProgramSymbols::routines() const
 {
-    std::vector<ProgramRoutine> all;
+    std::vector<const ElfW(Sym)*> functions;
     for (const ElfW(Sym) & symbol : symbols)
-        if ((symbol.st_info & 0xf) == STT_FUNC && symbol.st_size > 0)
-            all.push_back({symbol.st_value, symbol.st_size, readable(names + symbol.st_name)});
-    std::sort(all.begin(), all.end(), [](const auto& a, const auto& b) { return a.address < b.address; });
+        if ((symbol.st_info & 0xf) == STT_FUNC && symbol.st_size > 0) functions.push_back(&symbol);
+    std::sort(functions.begin(), functions.end(), [](auto* a, auto* b) { return a->st_value < b->st_value; });
+    std::vector<ProgramRoutine> all;
+    all.reserve(functions.size());
+    for (const auto* one : functions) all.push_back({one->st_value, one->st_size, readable(names + one->st_name)});
     return all;
 }
 

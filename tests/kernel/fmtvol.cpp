@@ -2,8 +2,6 @@
 
 #include <sys/stat.h>
 
-#include <thread>
-
 #include "kernel/paths.h"
 #include "output/repository.h"
 #include "platform/file.h"
@@ -56,13 +54,9 @@ TEST(FormatVolume, endsWhenItIsCancelled)
 {
     ASSERT_EQ(outLoadMessages(psMessageFileName()), "");
     const TestFolder folder;
-    psVolumeFormat volume(folder / "volume", 10'000);
-    FmtRc rc = FMT_OK;
-    std::thread thread([&] { rc = psFormatVolumeSerially(volume); });
-    while (volume.bytes == 0) std::this_thread::yield();
+    psVolumeFormat volume(folder / "volume", 3);
     EXPECT_NE(volume.text().find(volume.path), std::string::npos);
     volume.cancel();
-    thread.join();
-    EXPECT_EQ(rc, FMT_CANCELLED);
+    EXPECT_EQ(psFormatVolumeSerially(volume), FMT_CANCELLED);
     EXPECT_FALSE(fileExists(volume.path));
 }

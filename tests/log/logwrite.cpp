@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "log/logfixture.h"
+#include "platform/thread.h"
 
 using Body = std::vector<std::byte>;
 
@@ -95,6 +96,8 @@ TEST_F(LogTest, RingAndSegmentsAreUsedAgain)
     ASSERT_EQ(start(), 0);
     std::atomic<int> ended{0}, faults{0};
     std::atomic<logLsn> read{logGetHeadLsn()};
+    std::array<std::atomic<logLsn>, writers> needed; // from there on, by each
+    for (auto& from : needed) from = read.load();
     const logLsn end = read + (megabytes << 20);
     std::vector<std::thread> threads;
     for (unsigned t = 0; t < writers; t++)
@@ -103,20 +106,23 @@ TEST_F(LogTest, RingAndSegmentsAreUsedAgain)
             for (std::uint64_t i = 0; logGetHeadLsn() < end; i++) {
                 random = random * 1664525 + 1013904223;
                 const std::size_t size = random >> 28 ? random % 400 : random % 65536;
+                needed[t] = logGetHeadLsn();
                 const logLsn lsn = logWriteRecord(logDb, logTestBody(size, i));
                 if (random >> 24 & 1) logForce(lsn);
                 LogRecord record;
                 if (logReadRecord(lsn, record) != 0 || record.body != logTestBody(size, i)) faults++;
-                while (lsn - read > 5 << 20) std::this_thread::yield();
+                needed[t] = end;
+                while (lsn > read + (5 << 20)) threadSleep(1);
             }
             ended++;
         });
-    while (ended < writers) {
+    for (; ended < writers; threadSleep(1)) {
         const logLsn stable = LOGV->stableLsn;
         LogRecord record;
         if (stable < logGetHeadLsn() && logReadRecord(stable, record) != 0) faults++; // always a record's beginning
-        if (stable - read < 2 << 20) continue;
-        read = stable - (1 << 20);
+        const logLsn unneeded = std::min<logLsn>(stable - (1 << 20), *std::min_element(needed.begin(), needed.end()));
+        if (unneeded < read + (1 << 20)) continue;
+        read = unneeded;
         logTruncate(read);
     }
     for (std::thread& thread : threads) thread.join();

@@ -66,7 +66,8 @@ struct LvmStart : testing::Test {
         Names names;
         std::string all;
         EXPECT_EQ(folderList(folder.path(), names), 0);
-        for (const std::string& name : names) all += name + contentOf(folder / name);
+        for (const std::string& name : names)
+            all += name + std::to_string(std::hash<std::string>()(contentOf(folder / name))) + "\n";
         return all;
     }
 

@@ -111,6 +111,7 @@ TEST_F(EventRulesTest, ASlowReceiverHoldsUpNobodyAndTellsWhatItMissed)
         const Locked lock(log.mutex);
         log.isStuck = false;
         log.changed.broadcast();
+        while (log.texts.size() <= kept) log.changed.wait(log.mutex);
     }
     admElHalt();
     EXPECT_FALSE(admElIsRunning(receiverFile));

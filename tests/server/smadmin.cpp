@@ -156,12 +156,14 @@ TEST_F(AdminSessions, GetFilesAsTheyAre)
 TEST_F(AdminSessions, AnswerOtherVerbsAndRefuseTheRest)
 {
     AdminClient admin(server.connect(), asAdmin("JOE"), "joes");
+    const Date before = LocalDate(), beforeGmt = GmtDate();
     EXPECT_TRUE(admin.send(VB_TimeQry));
     const Verb time = admin.receive();
     ASSERT_EQ(time.code(), VB_TimeQryResp);
     EXPECT_EQ(be16(&time.bytes()[vb::TimeQryResp::localDate.offset]) / 100, 20) << "a year as in all other verbs";
-    EXPECT_LT(std::abs(SecondsBetween(LocalDate(), time[vb::TimeQryResp::localDate])), 10);
-    EXPECT_LT(std::abs(SecondsBetween(GmtDate(), time[vb::TimeQryResp::gmtDate])), 10);
+    const Date told = time[vb::TimeQryResp::localDate], toldGmt = time[vb::TimeQryResp::gmtDate];
+    EXPECT_TRUE(before <= told && told <= LocalDate());
+    EXPECT_TRUE(beforeGmt <= toldGmt && toldGmt <= GmtDate());
     const std::string longest(admCommandLimit - std::strlen("test text "), 'x');
     EXPECT_EQ(admin.run("test text " + longest).text, longest + "\n");
     EXPECT_TRUE(admin.send(VB_BeginTxn));

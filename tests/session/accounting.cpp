@@ -1,4 +1,6 @@
 // What is counted for sessions: their waits for media, their mount points, and what those of one run did together.
+#include <regex>
+
 #include "kernel/media.h"
 #include "kernel/pkthread.h"
 #include "platform/clock.h"
@@ -18,18 +20,20 @@ TEST(Media, WaitsAtTheSameTimeCountOnceAndWorkDoesNot)
     {
         const MediaNote use({MediaState::outputInUse, "POOL", "VOL1"});
         EXPECT_FALSE(mediaIsAwaited(session));
-        MediaNote first({MediaState::outputAccessWait, "POOL", "VOL2"});
         const std::uint64_t beganNs = clockMonotonicNs();
+        MediaNote first({MediaState::outputAccessWait, "POOL", "VOL2"});
         {
             const MediaNote second({MediaState::mountPointWait, "POOL", "CLASS", "OTHERS"});
             untilWaitedMore(20);
-            EXPECT_LE(mediaWaitedMs(session), (clockMonotonicNs() - beganNs) / 1'000'000 + 1);
+            const std::uint64_t waited = mediaWaitedMs(session);
+            EXPECT_LE(waited, (clockMonotonicNs() - beganNs) / 1'000'000);
         }
         EXPECT_TRUE(mediaIsAwaited(session));
         EXPECT_FALSE(mediaIsAwaited(process));
         first.tellHolders({{.session = 5}, {.session = 5}, {.session = 6, .process = 9}});
-        EXPECT_EQ(mediaText(session), "Waiting for access to output volume VOL2 (0 seconds). In use by process 9, "
-                                      "session 5.\nOutput volume: VOL1.");
+        EXPECT_EQ(std::regex_replace(mediaText(session), std::regex("\\d+ seconds"), "N seconds"),
+                  "Waiting for access to output volume VOL2 (N seconds). In use by process 9, session 5.\n"
+                  "Output volume: VOL1.");
     }
     const std::uint64_t waited = mediaWaitedMs(session);
     pkDelayThread(5);

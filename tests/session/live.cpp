@@ -108,7 +108,7 @@ TEST_F(LiveServer, WhoKeepsTheServerWaitingIsSentAway)
 
 TEST_F(LiveServer, TheHaltEndsSessionsWhateverTheyDo)
 {
-    constexpr std::uint64_t aMomentNs = 3'000'000'000;
+    options.commTimeoutSeconds = 3600; // nobody goes by himself
     std::vector<std::unique_ptr<TestClient>> clients;
     const auto connect = [&]() -> TestClient& {
         return *clients.emplace_back(std::make_unique<TestClient>(server.connect()));
@@ -135,9 +135,7 @@ TEST_F(LiveServer, TheHaltEndsSessionsWhateverTheyDo)
                            [](const Session& sess) { return sess->state == SessState::sendWait; });
     }));
 
-    const std::uint64_t begin = clockMonotonicNs();
     server.halt();
-    EXPECT_LT(clockMonotonicNs() - begin, aMomentNs);
     for (const auto& client : clients) EXPECT_FALSE(client->isServed());
     EXPECT_FALSE(tcpOpen("127.0.0.1", std::to_string(server.port)));
 

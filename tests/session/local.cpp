@@ -200,7 +200,9 @@ TEST_P(Local, aHaltLeavesSessionsButNothingElse)
     EXPECT_EQ(files, std::vector<std::string>{"registry"});
 
     GetParam().start();
-    EXPECT_TRUE(open());
+    const Connection next = open();
+    EXPECT_TRUE(next);
+    untilSessions(2);
 }
 
 // ---- Who is it? ----------------------------------------------------------------------------------------------------

@@ -24,7 +24,7 @@ static bool areClosed(const std::vector<Socket>& silent, std::size_t count) // b
 
 TEST_F(LiveServer, AThousandSilentConnectionsCostLittleAndStopNobody)
 {
-    constexpr std::size_t connections = 1000, room = 500, allowedBytes = 50'000'000;
+    constexpr std::size_t connections = 1000, mostAtOnce = 1000, allowedBytes = 50'000'000; // with those who just go
     std::atomic<bool> isOver{false};
     std::atomic<unsigned> answers{0};
     std::thread worker([&] {
@@ -36,8 +36,8 @@ TEST_F(LiveServer, AThousandSilentConnectionsCostLittleAndStopNobody)
     EXPECT_TRUE(untilTrue([&] { return answers > 0; }));
     const std::size_t before = allocatedBytes();
 
-    const std::vector<Socket> silent = connectSilently(server, connections, VB_SignOn, 400);
-    EXPECT_TRUE(untilTrue([&] { return areClosed(silent, connections - room); }, 60'000));
+    const std::vector<Socket> silent = connectSilently(server, mostAtOnce + 500, VB_SignOn, 400);
+    EXPECT_TRUE(untilTrue([&] { return areClosed(silent, 500); }, 60'000));
     EXPECT_LT(allocatedBytes(), before + allowedBytes);
     EXPECT_TRUE(server.says(SESS_TOO_MANY_STRANGERS));
     const std::vector<Socket> greedy = connectSilently(server, connections, VB_ExtendedData, longVerbLimit);

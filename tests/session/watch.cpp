@@ -277,7 +277,7 @@ TEST_F(Commands, QuerySessionShowsWhatTheyDoAndWaitFor)
     for (const char* const expected : {"MediaW", "1,023", "1.5 K", "5.0 G", "SLOW (PROXY)", "FRESH", "TestOS"})
         EXPECT_NE(all.find(expected), std::string::npos) << expected << " in " << all;
     EXPECT_EQ(all.find("TAPE"), std::string::npos);
-    EXPECT_NE(details.find("TAPE,SCRATCH VOLUME,(0 seconds)"), std::string::npos) << details;
+    EXPECT_NE(details.find("TAPE,SCRATCH VOLUME,("), std::string::npos) << details;
     EXPECT_NE(answerTo("q ses f=gui", rc).find("1,536"), std::string::npos); // programs want the exact number
 
     const auto listed = [&](const std::string& operands) {

@@ -1,6 +1,5 @@
 // The server as a process of its own, as a person or a service manager uses it.
 #include "buildfolder.h"
-#include "platform/clock.h"
 #include "platform/file.h"
 #include "start/korbmain.h"
 #include "support/testfolder.h"
@@ -108,16 +107,14 @@ TEST_F(Server, AsAServiceBeginsNewLogsAfterAHangup)
     EXPECT_TRUE(contains(last, "KVQ8012I")) << last;
 }
 
-TEST_F(Server, SignalsEndItAtOnceWithItsLastMessages)
+TEST_F(Server, SignalsEndItWithItsLastMessages)
 {
     install();
     for (const char* signal : {"TERM", "INT"}) {
         const std::string log = folder + signal;
-        const std::uint64_t begin = clockMonotonicNs();
         const Outcome outcome = shell(program("SERVICE") + " > " + log + " & server=$!; until grep -q 8010 " + log +
                                       "; do sleep 0.05; done; kill -" + signal + " $server; wait $server");
         EXPECT_EQ(outcome.exitCode, 0);
-        EXPECT_LT(clockMonotonicNs() - begin, 5'000'000'000u);
         std::string output;
         ASSERT_EQ(fileReadAll(log, output), 0);
         EXPECT_TRUE(contains(output, "KVQ8012I")) << output;

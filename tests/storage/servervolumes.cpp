@@ -220,8 +220,8 @@ TEST_F(ServerVolumes, AreReconciledOnBothSides)
     reconcile("fix=yes");
     EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_RENAME), 2u);
     EXPECT_EQ(countSound(1), 300'000u);
-    joe->run("delete filespace alpha KORB.SERVER type=server");
-    EXPECT_TRUE(untilTrue([this] { return joe->run("query filespace alpha").rc == RC_NOTFOUND; }));
+    joe->run("delete filespace alpha KORB.SERVER type=server wait=yes"); // its name is free when that has ended
+    EXPECT_EQ(joe->run("query filespace alpha").rc, RC_NOTFOUND);
     reconcile("fix=yes");
     EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_NOREMOTE), 2u);
     EXPECT_EQ(select("access from volumes where volume_name='" + volume + "'"), "UNAVAILABLE");

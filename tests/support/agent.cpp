@@ -39,8 +39,10 @@ static std::string examine()
 {
     const auto isAgents = [](const Session& sess) { return sess->kind == SessionKind::agentDatabase; };
     const bool isIdle = untilTrue([] { return tmGetOldestTsn() == Tsn{}; }); // the server has transactions of its own
+    int faults = 0; // one that is real does not go when the server ends what it just changes
+    (void)untilTrue([&faults] { return (faults = dbVerify(nullptr)) == 0; });
     const std::vector<Session> sessions = smSessions();
-    return std::to_string(dbVerify(nullptr)) + " " + (isIdle ? "0" : "some") + " " +
+    return std::to_string(faults) + " " + (isIdle ? "0" : "some") + " " +
            std::to_string(std::count_if(sessions.begin(), sessions.end(), isAgents));
 }
 

@@ -8,6 +8,22 @@
 extern "C" const char* __tsan_default_suppressions();
 const char* __tsan_default_suppressions() { return "race:tzset_internal\n"; }
 
+// Of a long output many see only the end.
+static void repeatFirstFailure()
+{
+    const testing::UnitTest& all = *testing::UnitTest::GetInstance();
+    for (int suite = 0; suite < all.total_test_suite_count(); suite++)
+        for (int test = 0; test < all.GetTestSuite(suite)->total_test_count(); test++) {
+            const testing::TestResult& result = *all.GetTestSuite(suite)->GetTestInfo(test)->result();
+            for (int i = 0; i < result.total_part_count(); i++) {
+                const testing::TestPartResult& part = result.GetTestPartResult(i);
+                if (!part.failed()) continue;
+                const char* const file = part.file_name() ? part.file_name() : "";
+                return void(std::printf("The first failure: %s:%d\n%s\n", file, part.line_number(), part.message()));
+            }
+        }
+}
+
 int main(int count, char** words)
 {
     testing::InitGoogleTest(&count, words);
@@ -17,5 +33,7 @@ int main(int count, char** words)
     }
     pkInitThreads();
     if (TestAgent::isServer(count, words)) return TestAgent::serve(words);
-    return RUN_ALL_TESTS();
+    const int rc = RUN_ALL_TESTS();
+    if (rc) repeatFirstFailure();
+    return rc;
 }

@@ -372,7 +372,8 @@ void Script::command(const Step& step)
 {
     const bool staysOpen = step.text[0] == '+', confirms = step.text[staysOpen] == '?';
     const std::string text = step.text.substr(staysOpen + confirms);
-    EXPECT_EQ(faultOf(step, session().run(text, {.impliedCommit = !staysOpen, .confirms = confirms})), "");
+    const std::string fault = faultOf(step, session().run(text, {.impliedCommit = !staysOpen, .confirms = confirms}));
+    if (!fault.empty()) ADD_FAILURE() << fault;
 }
 
 void Script::repeat(const Step& step)
