@@ -154,13 +154,8 @@ struct BfOrder {                            // whoever reads many objects is fas
 };
 [[nodiscard]] BfRc bfGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order); // bfNotFound
 
-struct BfPhysical { // the bitfile that has an object
-    std::uint64_t id = 0;
-    bool isSequential = false; // it lies on a sequential volume
-};
-// Whoever asks for many objects hands in what he got for the last one, which mostly lies in the same bitfile. What has
-// no data counts as on disk.
-[[nodiscard]] BfRc bfGetPhysicalBitfile(tmTxnDesc* txn, std::uint64_t id, BfPhysical& physical);
+// The bitfile that has an object; for one without data the object's own id.
+[[nodiscard]] BfRc bfGetPhysicalBitfile(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& physical);
 
 // ---- Active-data pools ---------------------------------------------------------------------------------------------
 

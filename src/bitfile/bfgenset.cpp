@@ -288,10 +288,10 @@ BfRc bfFindShreddingPools(tmTxnDesc* txn, std::vector<std::int32_t>& pools)
 BfRc bfIsInPools(tmTxnDesc* txn, std::uint64_t id, const std::vector<std::int32_t>& pools, bool& is)
 {
     is = false;
-    BfPhysical physical;
+    std::uint64_t physical;
     std::vector<BfCopy> copies;
     BfRc rc = bfGetPhysicalBitfile(txn, id, physical);
-    if (!rc) rc = bfFindCommitted(txn, physical.id, copies);
+    if (!rc) rc = bfFindCommitted(txn, physical, copies);
     for (const BfCopy& copy : copies) is |= std::count(pools.begin(), pools.end(), copy.cluster.pool) > 0;
     return rc;
 }

@@ -2,20 +2,48 @@
 
 #include "bitfile/bf_private.h"
 
+BfRc BfOrders::read(tmTxnDesc* txn, std::uint64_t first, Neighbours& neighbours)
+{
+    int rc;
+    constexpr std::uint32_t thisServer = 0;
+    const std::array<tbColValue, 2> low{thisServer, first}, high{thisServer, first + idsTogether - 1};
+    for (const AggregatedFile& row : aggregatedFiles.scanBetween(txn, rc, {low, high})) {
+        Place& place = neighbours.places[row.file % idsTogether];
+        if (row.length && !place.aggregate) place = {row.aggregate, row.offset};
+    }
+    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
+}
+
+BfRc BfOrders::findPlace(tmTxnDesc* txn, std::uint64_t id, Place& place)
+{
+    static constexpr std::size_t most = 4096;
+    static constexpr std::uint32_t some = 4;
+    if (neighbours.size() == most) neighbours.clear();
+    Neighbours& around = neighbours[id / idsTogether];
+    if (++around.asked == some)
+        if (const BfRc rc = read(txn, id - id % idsTogether, around)) return rc;
+    place = around.places[id % idsTogether];
+    if (place.aggregate) return bfOk;
+    std::vector<AggregatedFile> places;
+    if (const BfRc rc = bfGetSubBitfileInfo(txn, id, LockMode::shared, places)) return rc;
+    place = {places[0].aggregate, places[0].offset};
+    return bfOk;
+}
+
 BfRc BfOrders::find(tmTxnDesc* txn, std::uint64_t id, BfOrder& order)
 {
     static constexpr std::size_t most = 1 << 20;
-    std::vector<AggregatedFile> places;
-    const BfRc found = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
-    if (found == bfNotFound || (!found && places.empty())) return bfGetRtrvOrder(txn, id, order);
+    Place place;
+    const BfRc found = findPlace(txn, id, place);
+    if (found == bfNotFound) return bfGetRtrvOrder(txn, id, order);
     if (found) return found;
-    if (const auto at = known.find(places[0].aggregate); at != known.end()) {
+    if (const auto at = known.find(place.aggregate); at != known.end()) {
         order = at->second;
-        order.offset = places[0].offset;
+        order.offset = place.offset;
         return bfOk;
     }
     if (const BfRc rc = bfGetRtrvOrder(txn, id, order)) return rc;
     if (known.size() == most) known.clear();
-    known[places[0].aggregate] = order;
+    known[place.aggregate] = order;
     return bfOk;
 }

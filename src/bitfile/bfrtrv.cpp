@@ -242,16 +242,11 @@ BfRc bfGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order)
     return bfOk;
 }
 
-BfRc bfGetPhysicalBitfile(tmTxnDesc* txn, std::uint64_t id, BfPhysical& physical)
+BfRc bfGetPhysicalBitfile(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& physical)
 {
-    std::vector<AggregatedFile> places;
-    const BfRc found = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
-    if (found && found != bfNotFound) return found;
-    for (const AggregatedFile& place : places)
-        if (place.aggregate == physical.id) return bfOk;
     AggregatedFile place;
     BfCopy copy;
     const BfRc rc = findPlace(txn, id, place, copy);
-    physical = {rc ? id : copy.id, !rc && copy.cluster.strategy != Strategy::disk};
+    physical = rc ? id : copy.id;
     return rc == bfNotFound ? bfOk : rc;
 }

@@ -50,6 +50,7 @@ enum DbRecordType : std::uint8_t { // fixed: stored
 enum DbRecordFlags : std::uint8_t { // fixed: stored
     recRedo = 0x80,
     recUndo = 0x40,
+    recPacked = 0x10, // see dblog.cpp
     recLongHeader = 0x02,
     recMoved = 0x01
 };

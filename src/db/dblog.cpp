@@ -29,6 +29,54 @@ static void convertOldRecord(std::span<const std::byte> old, std::vector<std::by
     std::memcpy(to + 48, &old[36], 4);
 }
 
+// Most of what stands in front of a row is zeros, so long records are packed: behind type and flags comes a bit for
+// each of the first bytes, the lowest one first, that says it is not zero; then those that are not, and the rest as it
+// is.
+static constexpr std::size_t packedBytes = 104, typeAndFlags = 2, packedHead = typeAndFlags + packedBytes / 8;
+
+// Of the pieces stays what is not packed.
+static std::size_t pack(std::span<std::span<const std::byte>> pieces, std::byte* to)
+{
+    std::byte from[packedBytes];
+    std::size_t taken = 0;
+    for (auto& piece : pieces) {
+        const std::size_t more = std::min(piece.size(), packedBytes - taken);
+        std::copy_n(piece.begin(), more, from + taken);
+        piece = piece.subspan(more);
+        taken += more;
+    }
+    to[0] = from[0];
+    to[1] = from[1] | std::byte{recPacked};
+    std::size_t size = packedHead;
+    for (std::size_t i = 0; i < packedBytes; i += 8) {
+        unsigned present = 0;
+        for (std::size_t bit = i ? 0 : typeAndFlags; bit < 8; bit++) {
+            const bool isPresent = from[i + bit] != std::byte{0};
+            to[size] = from[i + bit];
+            size += isPresent;
+            present |= unsigned{isPresent} << bit;
+        }
+        to[typeAndFlags + i / 8] = std::byte(present);
+    }
+    return size;
+}
+
+static bool unpack(std::span<const std::byte> packed, std::vector<std::byte>& record)
+{
+    if (packed.size() < packedHead) return false;
+    record.assign(packedBytes, std::byte{0});
+    record[0] = packed[0];
+    record[1] = packed[1] & ~std::byte{recPacked};
+    std::size_t at = packedHead;
+    for (std::size_t i = 0; i < packedBytes; i++) {
+        if ((packed[typeAndFlags + i / 8] >> (i % 8) & std::byte{1}) == std::byte{0}) continue;
+        if (at == packed.size()) return false;
+        record[i] = packed[at++];
+    }
+    record.insert(record.end(), packed.begin() + static_cast<std::ptrdiff_t>(at), packed.end());
+    return true;
+}
+
 static bool hasHeader(std::uint8_t type)
 {
     return type == recUpdate || type == recCompensation || type == recEnd || type == recEndNTA;
@@ -53,6 +101,11 @@ bool DbLogRecord::parse(const LogRecord& record, std::vector<std::byte>& convert
     if (!hasHeader(type)) {
         if (type >= recTrans && type <= recDealloc && all.size() >= 16) tsn = tsnAt(&all[4]);
         return true;
+    }
+    if (flags & recPacked) {
+        if (!unpack(all, converted)) return false;
+        all = converted;
+        flags = std::uint8_t(all[1]);
     }
     if (!(flags & recLongHeader)) {
         if (all.size() < oldHeader) return false;
@@ -96,6 +149,8 @@ static logLsn writeRecord(dbTxnDesc& txn, std::byte* header, LogPieces body) REQ
     putLe16(header + 2, 1);
     dbPutTsn(header + 4, txn.tsn);
     putLe64(header + 24, txn.lastLsn);
+    std::byte packed[packedHead + packedBytes];
+    if (size >= packedBytes) pieces[0] = {packed, pack(pieces, packed)};
     const logLsn lsn = logWriteRecord(logDb, LogPieces(pieces, body.size() + 1));
     txn.lastLsn = lsn;
     if (txn.minLsn == 0) txn.minLsn = lsn;

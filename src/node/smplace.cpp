@@ -9,15 +9,18 @@ int ObjectPlace::find(const NodeSession& node, std::uint64_t object)
     id = object;
     ObjectPosition inSet;
     if (inSets && imGetObjectPosition(*inSets, id, inSet) == imOk) {
-        physical = {0, true};
+        isSequential = true;
         order = {inSet.order1, inSet.orders2And3, inSet.orders4And5};
         return nodeOk;
     }
-    const bool isFound = bfGetPhysicalBitfile(*node.txn, id, physical) == bfOk &&
-                         (!hasOrder || imGetRtrvOrder(*node.txn, id, order) == imOk);
-    if (isFound) return nodeOk;
-    nodeTell(node, SESS_TXN_FAILED_INTERNAL_ERROR);
-    return nodeInternal;
+    BfOrder found;
+    if (imGetRtrvOrder(*node.txn, id, found, &orders)) {
+        nodeTell(node, SESS_TXN_FAILED_INTERNAL_ERROR);
+        return nodeInternal;
+    }
+    isSequential = found.volume != 0;
+    if (hasOrder) order = found;
+    return nodeOk;
 }
 
 std::uint64_t ObjectPlace::packedOrder() const

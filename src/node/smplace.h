@@ -1,6 +1,7 @@
 // Where an object's data lies, as answers tell it. A client that wants many objects back sorts them by it first.
 #pragma once
 
+#include "bitfile/bforders.h"
 #include "node/node.h"
 
 inline constexpr auto takesWholeOrder = static_cast<Capability>(9); // in longer answers; else packed
@@ -13,7 +14,7 @@ public:
     explicit ObjectPlace(bool hasOrder, tbHandle* inSets = nullptr) : hasOrder(hasOrder), inSets(inSets) {}
     [[nodiscard]] int find(const NodeSession& node, std::uint64_t id); // NodeReason
     std::uint64_t packedOrder() const;                                 // for older clients
-    std::uint8_t mediaClass() const { return physical.isSequential ? 0x20 : 0x10; }
+    std::uint8_t mediaClass() const { return isSequential ? 0x20 : 0x10; }
 
     BfOrder order; // zeros where the client does not want it
     const bool hasOrder;
@@ -21,5 +22,6 @@ public:
 private:
     tbHandle* const inSets;
     std::uint64_t id = 0;
-    BfPhysical physical;
+    bool isSequential = false;
+    BfOrders orders;
 };

@@ -234,10 +234,10 @@ TEST_F(Moves, CopiesInOtherPoolsHelpOut)
     destroy(3);
     EXPECT_EQ(move({files, files, BfOldCopy::goes, true}, {2}).files, 2u); // into another aggregate
     for (const std::uint64_t id : {2, 4}) {
-        BfPhysical physical;
+        std::uint64_t physical;
         tmTxn txn(HERE);
         EXPECT_EQ(bfGetPhysicalBitfile(txn, id, physical), bfOk);
-        EXPECT_TRUE(isCopied(physical.id));
+        EXPECT_TRUE(isCopied(physical));
         expectWhole(id, 100'000);
     }
     for (const std::uint64_t id : {1, 2, 4}) destroy(id);

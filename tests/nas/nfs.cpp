@@ -44,11 +44,12 @@ protected:
         whole.number(1).number(0).number(2).number(program).number(3).number(procedure).number(1);
         whole.text({reinterpret_cast<const char*>(identity.bytes.data()), identity.bytes.size()}).number(0).number(0);
         whole.bytes.insert(whole.bytes.end(), arguments.bytes.begin(), arguments.bytes.end());
-        Socket socket;
+        Socket& socket = program == nfs ? files : mounts;
+        const std::uint16_t port = program == nfs ? nfsPorts.nfs : nfsPorts.mount;
         pointFail("rpc.userPort", 1); // tests need not run as root
-        EXPECT_EQ(
-            socketConnect("127.0.0.1", std::to_string(program == nfs ? nfsPorts.nfs : nfsPorts.mount), 5000, socket),
-            0);
+        if (!socket.isOpen()) {
+            EXPECT_EQ(socketConnect("127.0.0.1", std::to_string(port), 5000, socket), 0);
+        }
         std::array<std::byte, 4> head;
         putBe32(head.data(), 0x80000000 | static_cast<std::uint32_t>(whole.bytes.size()));
         EXPECT_EQ(socket.send(head, whole.bytes), 0);
@@ -114,6 +115,10 @@ private:
             if (from.receive(to, {}, got) != 0 || got == 0) return;
     }
     std::vector<std::byte> reply;
+    Socket mounts;
+
+protected:
+    Socket files; // stays open from call to call
 };
 
 void store(NodeClient& client, VerbBuilder object, std::string_view data)
@@ -187,6 +192,7 @@ TEST_F(Nfs, ANodesMachineReadsWhatIsExportedToItAndNothingElse)
     mountPath("/kvs/ANN/../BOB", 2);
     std::vector<Socket> silent(110); // keep nobody out
     for (Socket& one : silent) EXPECT_EQ(socketConnect("127.0.0.1", std::to_string(nfsPorts.nfs), 5000, one), 0);
+    files = {};
     const std::string letter = lookUp(folder, "letter");
     std::string got;
     for (std::string piece; !(piece = read(letter, got.size(), 8192)).empty();) got += piece;

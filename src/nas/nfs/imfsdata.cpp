@@ -19,6 +19,7 @@ public:
     [[nodiscard]] bool open(std::uint64_t id);
     [[nodiscard]] bool read(std::uint64_t offset, std::span<std::byte> buffer, std::size_t& got);
 
+    BfSession* storage = nullptr; // its reader's
     std::uint64_t id = 0, size = 0;
     bool isLink = false;
 
@@ -50,15 +51,13 @@ bool StoredFile::readAhead(std::uint64_t offset)
     constexpr std::uint64_t first = 256 * 1024, largest = 16 * 1024 * 1024;
     const bool goesOn = !ahead.empty() && offset == aheadAt + ahead.size();
     piece = goesOn ? std::min(2 * piece, largest) : first;
-    BfSession storage(BfWork::client);
     ahead.clear();
     aheadAt = offset;
     const BfSink sink{.take = [this](std::span<const std::byte> bytes) {
         ahead.insert(ahead.end(), bytes.begin(), bytes.end());
         return 0;
     }};
-    const BfRc rc = bfRtrv(storage, id, {offset, std::min(piece, storedSize - offset)}, sink);
-    bfEndRtrv(storage);
+    const BfRc rc = bfRtrv(*storage, id, {offset, std::min(piece, storedSize - offset)}, sink);
     if (rc) ahead.clear();
     return rc == bfOk;
 }
@@ -181,7 +180,7 @@ void kvsCloseFiles()
     resting.clear();
 }
 
-static std::unique_ptr<StoredFile> takeFile(std::uint64_t id)
+static std::unique_ptr<StoredFile> takeFile(BfSession& storage, std::uint64_t id)
 {
     {
         const Locked lock(mutex);
@@ -189,10 +188,12 @@ static std::unique_ptr<StoredFile> takeFile(std::uint64_t id)
             if ((*at)->id != id) continue;
             std::unique_ptr<StoredFile> file = std::move(*at);
             resting.erase(at);
+            file->storage = &storage;
             return file;
         }
     }
     auto file = std::make_unique<StoredFile>();
+    file->storage = &storage;
     return file->open(id) ? std::move(file) : nullptr;
 }
 
@@ -204,20 +205,20 @@ static void leaveFile(std::unique_ptr<StoredFile> file)
     if (resting.size() > most) resting.pop_back();
 }
 
-bool kvs_getFileContents(std::uint64_t id, std::uint64_t offset, std::span<std::byte> buffer, std::size_t& got,
-                         bool& isEnd)
+bool kvs_getFileContents(BfSession& storage, std::uint64_t id, std::uint64_t offset, std::span<std::byte> buffer,
+                         std::size_t& got, bool& isEnd)
 {
-    std::unique_ptr<StoredFile> file = takeFile(id);
+    std::unique_ptr<StoredFile> file = takeFile(storage, id);
     if (!file || !file->read(offset, buffer, got)) return false;
     isEnd = offset + got >= file->size;
     leaveFile(std::move(file));
     return true;
 }
 
-bool kvs_readLink(std::uint64_t id, std::string& target)
+bool kvs_readLink(BfSession& storage, std::uint64_t id, std::string& target)
 {
     constexpr std::size_t longest = 1024;
-    std::unique_ptr<StoredFile> file = takeFile(id);
+    std::unique_ptr<StoredFile> file = takeFile(storage, id);
     if (!file || !file->isLink) return false;
     std::array<std::byte, longest> buffer;
     std::size_t got = 0;

@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+class BfSession;
 class outStreamDesc;
 
 inline constexpr std::uint64_t kvsBackupRoot = 0x8000000000000000, kvsArchiveRoot = 0x4000000000000000; // fixed
@@ -39,9 +40,9 @@ using KvsEntries = std::shared_ptr<const std::vector<KvsEntry>>;
 // Whoever reads a folder in pieces sees it all along as it was with the first one, cookie 0. Null: it cannot be read.
 [[nodiscard]] KvsEntries kvs_openDirScan(std::uint64_t directory, std::uint64_t cookie);
 
-[[nodiscard]] bool kvs_getFileContents(std::uint64_t id, std::uint64_t offset, std::span<std::byte> buffer,
-                                       std::size_t& got, bool& isEnd);
-[[nodiscard]] bool kvs_readLink(std::uint64_t id, std::string& target);
+[[nodiscard]] bool kvs_getFileContents(BfSession& storage, std::uint64_t id, std::uint64_t offset,
+                                       std::span<std::byte> buffer, std::size_t& got, bool& isEnd);
+[[nodiscard]] bool kvs_readLink(BfSession& storage, std::uint64_t id, std::string& target);
 
 void imfsifShowStatistics(outStreamDesc* out);
 void imfsifHalt(); // forgets what it keeps

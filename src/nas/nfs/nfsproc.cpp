@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <optional>
 
+#include "bitfile/bf.h"
 #include "kernel/bytes.h"
 #include "nas/nfs/imfsif.h"
 #include "nas/nfs/nfs.h"
+#include "platform/clock.h"
 
 namespace
 {
@@ -147,11 +149,19 @@ static void access(NfsCall& call)
     call.results.number(nfsAccessCheck(call.rpc, call.object, requested));
 }
 
+// One for all files that a connection reads: what lies beside the last one is at hand.
+static BfSession& storageOf(RpcCall& rpc)
+{
+    if (!rpc.kept.what) rpc.kept.what = std::make_shared<BfSession>(BfWork::client);
+    rpc.kept.usedAtNs = clockMonotonicNs();
+    return *static_cast<BfSession*>(rpc.kept.what.get());
+}
+
 static void readLink(NfsCall& call)
 {
     std::string target;
     if (call.object.type != KvsType::link) return fail(call, nfsInvalid);
-    if (!kvs_readLink(call.object.id, target)) return fail(call, nfsIo);
+    if (!kvs_readLink(storageOf(call.rpc), call.object.id, target)) return fail(call, nfsIo);
     succeed(call);
     call.results.text(target);
 }
@@ -166,7 +176,7 @@ static void read(NfsCall& call)
     bool isEnd = false;
     if (call.object.type != KvsType::file) return fail(call, nfsInvalid);
     if (!nfsAccessCheck(call.rpc, call.object, accessRead)) return fail(call, nfsNoAccess);
-    if (!kvs_getFileContents(call.object.id, offset, buffer, got, isEnd)) return fail(call, nfsIo);
+    if (!kvs_getFileContents(storageOf(call.rpc), call.object.id, offset, buffer, got, isEnd)) return fail(call, nfsIo);
     succeed(call);
     call.results.number(static_cast<std::uint32_t>(got)).number(isEnd);
     call.results.text({reinterpret_cast<const char*>(buffer.data()), got});

@@ -2,6 +2,7 @@
 // many threads at once.
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "nas/nfs/xdr.h"
@@ -9,7 +10,13 @@
 class outStreamDesc;
 class Socket;
 
+struct RpcKept { // what a program keeps for the next calls of a connection; after some seconds without use it goes
+    std::shared_ptr<void> what{};
+    std::uint64_t usedAtNs = 0;
+};
+
 struct RpcCall {
+    RpcKept& kept;
     std::string client{}; // its address, in digits
     std::uint32_t id = 0, program = 0, version = 0, procedure = 0;
     std::uint32_t credentialKind = 0;
@@ -25,11 +32,6 @@ struct RpcProgram {
     std::uint32_t number, lowVersion, highVersion;
     RpcResult (*serve)(RpcCall& call);
 };
-
-// The whole reply; empty: the call makes no sense, and gets none. What a call says of its user is the word of the
-// client's machine only when it comes from a port that no user can have.
-std::vector<std::byte> rpcAnswer(const RpcProgram& program, const std::string& client, std::span<const std::byte> call,
-                                 int port = 0);
 
 // What a connection carries: a record in several pieces, each behind its length. False: the connection has ended, or
 // the record is longer than that.

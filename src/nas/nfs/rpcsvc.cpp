@@ -77,12 +77,14 @@ static std::vector<std::byte> dispatch(const RpcProgram& program, RpcCall& call)
     }
 }
 
-std::vector<std::byte> rpcAnswer(const RpcProgram& program, const std::string& client, std::span<const std::byte> bytes,
-                                 int port)
+// The whole reply; empty: the call makes no sense, and gets none. What a call says of its user is the word of the
+// client's machine only when it comes from a port that no user can have.
+static std::vector<std::byte> answer(const RpcProgram& program, RpcKept& kept, const std::string& client, int port,
+                                     std::span<const std::byte> bytes)
 {
     constexpr int firstOfUsers = 1024;
     XdrReader reader(bytes);
-    RpcCall call{.client = client};
+    RpcCall call{.kept = kept, .client = client};
     call.id = reader.number();
     const std::uint32_t kind = reader.number(), version = reader.number();
     call.program = reader.number();
@@ -228,10 +230,12 @@ void RpcService::serveDatagrams()
 {
     std::vector<std::byte> buffer(longestCall);
     DatagramSocket::Sender sender;
-    while (const std::size_t size = datagrams.receive(buffer, sender))
-        if (const auto reply = rpcAnswer(program, sender.address(), std::span(buffer).first(size), sender.port());
-            !reply.empty())
-            datagrams.send(reply, sender);
+    while (const std::size_t size = datagrams.receive(buffer, sender)) {
+        RpcKept nothing;
+        const std::string client = sender.address();
+        const auto reply = answer(program, nothing, client, sender.port(), std::span(buffer).first(size));
+        if (!reply.empty()) datagrams.send(reply, sender);
+    }
 }
 
 // Without a handle for the next one it waits, as all ports do, until others have ended.
@@ -282,17 +286,28 @@ void RpcService::takeConnection(Socket socket)
     if (run("NFS connection", serve) != 0) close();
 }
 
+static void awaitCall(const Socket& from, RpcKept& kept)
+{
+    constexpr std::uint32_t patienceMs = 3000;
+    if (!kept.what) return;
+    SocketEvent call{&from};
+    socketAwait({&call, 1}, patienceMs);
+    if (clockMonotonicNs() - kept.usedAtNs >= patienceMs * std::uint64_t{1'000'000}) kept.what.reset();
+}
+
 void RpcService::serveConnection(Connection& connection)
 {
     constexpr std::string_view mapped = "::ffff:"; // an address of IPv4 as IPv6 tells it
     const SocketPeer peer = socketPeer(connection.socket);
     const std::string client = peer.address.substr(peer.address.starts_with(mapped) ? mapped.size() : 0);
     const int port = std::atoi(peer.port.c_str());
+    RpcKept kept;
     for (std::vector<std::byte> call; rpcReceiveRecord(connection.socket, longestCall, call);) {
         connection.idleSinceNs = UINT64_MAX;
-        const std::vector<std::byte> reply = rpcAnswer(program, client, call, port);
+        const std::vector<std::byte> reply = answer(program, kept, client, port, call);
         if (reply.empty() || !rpcSendRecord(connection.socket, reply)) return;
         connection.idleSinceNs = clockMonotonicNs();
+        awaitCall(connection.socket, kept);
     }
 }
 
