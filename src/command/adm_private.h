@@ -53,6 +53,10 @@ bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::u
 // One more wrong password. Each that is counted is written, and anybody can cause any number of them: they count as far
 // as the limit needs it, and to a hundred for people. False: enough are counted.
 bool admCountMistake(std::uint16_t& badPasswords);
+bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil); // after a lock they count anew
+// Too many of them lock a name, but not for good: anybody can have anybody locked.
+inline constexpr int admLockMinutes = 10;
+inline Date admLockEnd() { return AddSeconds(LocalDate(), admLockMinutes * 60); }
 // Checks a new password and enciphers it in capitals, as all are compared; none: admOk. admBadPassword.
 [[nodiscard]] AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored);
 

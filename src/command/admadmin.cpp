@@ -25,7 +25,7 @@ AdmAnswer admLockAdmin(tmTxnDesc* txn, std::string_view name, Administrator& adm
 
 static AdmAnswer describe(const AdminEntry& admin, AdminOpen& open)
 {
-    if (admin.isLocked) return admAdminLocked;
+    if (admIsLocked(admin)) return admAdminLocked;
     if (const AdmAnswer answer = AdmDecryptPassword({admin.password, admin.cipher}, admin.id, open.password))
         return answer;
     open.id = admin.id;
@@ -56,7 +56,7 @@ void admCloseAdmin(std::string_view name)
 
 static bool canSignOnAsSystem(const AdminEntry& admin)
 {
-    return admin.isSystem && !admin.isLocked && !admin.password.empty();
+    return admin.isSystem && !admIsLocked(admin) && !admin.password.empty();
 }
 
 AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast)
@@ -96,15 +96,16 @@ static AdmAnswer countWrongPassword(tmTxnDesc* txn, std::string_view name, Wrong
 {
     Administrator admin;
     if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
-    const bool isCounted = admCountMistake(admin.badPasswords);
+    const bool isCounted = admCountMistake(admin.badPasswords, admin.lockedUntil);
     wrong.count = admin.badPasswords;
     const int limit = admGetSettings().invalidPasswordLimit;
-    if (limit && wrong.count >= limit && !admin.isLocked && name != serverConsole) {
+    if (limit && wrong.count >= limit && !admIsLocked(admin) && name != serverConsole) {
         if (const AdmAnswer answer = admAreLastSystemAdmins(txn, {std::string(name)}, wrong.isLast)) return answer;
-        admin.isLocked = wrong.locksNow = !wrong.isLast;
+        wrong.locksNow = !wrong.isLast;
+        if (wrong.locksNow) admin.lockedUntil = admLockEnd();
     }
     if (!isCounted && !wrong.locksNow) return admOk;
-    return admUpdateAdmin(txn, admin, &Administrator::badPasswords, &Administrator::isLocked);
+    return admUpdateAdmin(txn, admin, &Administrator::badPasswords, &Administrator::lockedUntil);
 }
 
 // Slows down whoever guesses. A few at a time: each holds a thread, and there can be any number of them.
@@ -122,7 +123,7 @@ static AdmAnswer noteWrongPassword(std::string_view name)
     WrongPassword wrong;
     const AdmAnswer answer = admInTxn(HERE, [&](tmTxnDesc* txn) { return countWrongPassword(txn, name, wrong); });
     if (answer) return answer;
-    if (wrong.locksNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, wrong.count);
+    if (wrong.locksNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, admLockMinutes, wrong.count);
     if (wrong.isLast) pauseGuesser();
     return admOk;
 }

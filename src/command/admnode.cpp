@@ -35,7 +35,7 @@ static AdmAnswer changeNode(tmTxnDesc* txn, std::string_view name, Change change
 
 static AdmAnswer describe(const Node& node, NodeOpen& open)
 {
-    if (node.isLocked) return admNodeLocked;
+    if (admIsLocked(node)) return admNodeLocked;
     if (const AdmAnswer answer = AdmDecryptPassword({node.password, node.cipher}, node.id, open.password))
         return answer;
     open.id = node.id;
@@ -147,13 +147,13 @@ static AdmAnswer noteWrongPassword(std::string_view name)
     const AdmAnswer answer = admInTxn(HERE, [&](tmTxnDesc* txn) {
         Node node;
         if (const AdmAnswer failed = admLockNode(txn, name, node)) return failed;
-        const bool isCounted = admCountMistake(node.badPasswords);
+        const bool isCounted = admCountMistake(node.badPasswords, node.lockedUntil);
         count = node.badPasswords;
-        isLockedNow = !node.isLocked && limit && count >= limit;
-        node.isLocked |= isLockedNow;
-        return isCounted || isLockedNow ? admUpdateNode(txn, node, &Node::badPasswords, &Node::isLocked) : admOk;
+        isLockedNow = !admIsLocked(node) && limit && count >= limit;
+        if (isLockedNow) node.lockedUntil = admLockEnd();
+        return isCounted || isLockedNow ? admUpdateNode(txn, node, &Node::badPasswords, &Node::lockedUntil) : admOk;
     });
-    if (!answer && isLockedNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, count);
+    if (!answer && isLockedNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, admLockMinutes, count);
     return answer;
 }
 

@@ -38,6 +38,15 @@ bool admCountMistake(std::uint16_t& badPasswords)
     return true;
 }
 
+bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil)
+{
+    if (lockedUntil && *lockedUntil <= LocalDate()) {
+        lockedUntil.reset();
+        badPasswords = 0;
+    }
+    return admCountMistake(badPasswords);
+}
+
 bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::uint32_t> ownDays)
 {
     const std::uint32_t days = ownDays.value_or(admGetSettings().passwordDays);

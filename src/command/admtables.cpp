@@ -55,7 +55,7 @@ const Table<Node> nodes{"Nodes",
                          &Node::key,
                          &Node::sessionCounters,
                          &Node::aggregateSize,
-                         nullptr}};
+                         &Node::lockedUntil}};
 
 const Table<DomainMember> domainMembers{"Policy.Domain.Members", 1, {&DomainMember::node, &DomainMember::domain}};
 
@@ -64,7 +64,8 @@ const Table<Administrator> administrators{
     1,
     {&Administrator::name, &Administrator::id, &Administrator::contact, &Administrator::password,
      &Administrator::cipher, &Administrator::passwordDate, &Administrator::lastAccess, &Administrator::isLocked,
-     &Administrator::badPasswords, &Administrator::registered, &Administrator::registeredBy, nullptr}};
+     &Administrator::badPasswords, &Administrator::registered, &Administrator::registeredBy,
+     &Administrator::lockedUntil}};
 
 static const std::initializer_list<TableColumn<ClassHolder>> classColumns{&ClassHolder::admin, &ClassHolder::granted,
                                                                           &ClassHolder::grantedBy, nullptr, nullptr};

@@ -18,7 +18,7 @@ struct Node {
     std::uint8_t cipher = 0;
     std::optional<Date> passwordDate{};
     std::uint16_t badPasswords = 0; // in a row
-    bool isLocked = false;
+    bool isLocked = false;          // by an administrator
     std::uint8_t compression = 0;
     bool mayDeleteArchives = true, mayDeleteBackups = false;
     NodeType type = NodeType::client;
@@ -45,7 +45,8 @@ struct Node {
     std::string key{};
     std::string sessionCounters{};
     std::uint64_t aggregateSize = 0;
-    std::string domain = "STANDARD"; // no column: the next table has it
+    std::optional<Date> lockedUntil{}; // after too many wrong passwords
+    std::string domain = "STANDARD";   // no column: the next table has it
 };
 extern const Table<Node> nodes;
 
@@ -62,12 +63,19 @@ struct Administrator {
     std::string password{}; // enciphered, by the id
     std::uint8_t cipher = 0;
     std::optional<Date> passwordDate{}, lastAccess{};
-    bool isLocked = false;
+    bool isLocked = false;          // by another one
     std::uint16_t badPasswords = 0; // in a row
     Date registered{};
     std::string registeredBy{};
+    std::optional<Date> lockedUntil{}; // after too many wrong passwords
 };
 extern const Table<Administrator> administrators;
+
+// Whether a node or an administrator cannot sign on now, whatever the password.
+template <typename Party> bool admIsLocked(const Party& party)
+{
+    return party.isLocked || (party.lockedUntil && *party.lockedUntil > LocalDate());
+}
 
 // The classes that administrators hold. A row is the right itself.
 struct ClassHolder {

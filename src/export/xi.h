@@ -199,6 +199,8 @@ struct XiExport {
 [[nodiscard]] XiRc XiExportFileData(XiExport& run);
 // Built with the export to servers: signs on at parms.server. Null after a message.
 [[nodiscard]] std::unique_ptr<XiOutput> XiConnectTarget(XiParms& parms);
+// Whether the names of the used volumes can go into this file: it is new, empty, or has had such names.
+bool xiCanListVolumesIn(const std::string& file);
 
 // Runs an export as a process: what its command, and a restart, call. It begins to work when `prepare` has done what
 // needs the process's number, and not at all when that answers false, after a message.

@@ -112,6 +112,9 @@ bool VolumesOutput::note() const
 }
 
 static constexpr std::string_view listTitle = "* EXPORT VOLUME LISTING ";
+static bool isVolumeList(std::string_view start) { return start.starts_with(listTitle); }
+
+bool xiCanListVolumesIn(const std::string& file) { return !psCheckList(psInInstance(file), isVolumeList); }
 
 // A file that VOLUMENAMES=FILE: of an import can name.
 void VolumesOutput::writeList() const
@@ -122,7 +125,7 @@ void VolumesOutput::writeList() const
         list += "* " + parms.commandText.substr(at, longestLine) + "\n";
     for (const std::string& volume : stream.volumes()) list += volume + "\n";
     const std::string file = psInInstance(parms.usedVolumesFile);
-    const int error = psWriteList(file, list, [](std::string_view start) { return start.starts_with(listTitle); });
+    const int error = psWriteList(file, list, isVolumeList);
     if (error) outMsgf(error == EEXIST ? FMT_FILE_EXISTS : ADM_LIST_FILE_WRITE_FAILED, file);
 }
 

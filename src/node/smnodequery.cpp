@@ -1,7 +1,7 @@
 // Answers come from memory, but for what the storage pools of a policy are like.
 #include "node/smnodequery.h"
 
-#include "admin/admnames.h"
+#include "admin/admnames.h" // goes through the nodes in pieces
 #include "command/admadmin.h"
 #include "db/tm.h"
 #include "inventory/imrestore.h"
@@ -95,7 +95,7 @@ static int sendNode(NodeSession& asking, const Node& node)
         .set(domain, node.domain)
         .set(dayCount1, daysSince(node.lastAccess.value_or(node.registered)))
         .set(dayCount2, daysSince(node.passwordDate))
-        .set(nodeFlag, node.isLocked);
+        .set(nodeFlag, admIsLocked(node));
     return nodeSend(asking, verb);
 }
 

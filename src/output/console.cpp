@@ -136,14 +136,23 @@ int pkConsoleWidth()
     return width ? std::max(width, least) : withoutTerminal;
 }
 
-bool pkConsoleGetLine(std::string_view prompt, std::string& line)
+static bool getLine(std::string_view prompt, std::string& line, bool isSecret)
 {
     static constexpr int look = 250; // milliseconds until the next look whether the server halts
     static constexpr std::uint32_t answerTime = 1000;
     outFlush(answerTime); // the prompt comes behind the answer to the last line
     while (!admIsHalting()) {
-        const TerminalInput input = terminalReadLine(prompt, line, look);
+        const TerminalInput input = terminalReadLine(prompt, line, look, isSecret);
         if (input != TerminalInput::nothing) return input == TerminalInput::line;
     }
     return false;
+}
+
+bool pkConsoleGetLine(std::string_view prompt, std::string& line) { return getLine(prompt, line, false); }
+
+bool pkConsoleGetSecret(std::string_view prompt, std::string& line)
+{
+    const bool isThere = getLine(prompt, line, true);
+    terminalClose(); // there need not be a console that does it in the end
+    return isThere;
 }

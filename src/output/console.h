@@ -13,3 +13,4 @@ int pkConsoleWidth(); // characters in a line, as it is now; never below 50
 // Waits for the next line that is typed, with the prompt before it. False: there will be none, because the input has
 // ended or the server halts. For one thread at a time.
 [[nodiscard]] bool pkConsoleGetLine(std::string_view prompt, std::string& line);
+[[nodiscard]] bool pkConsoleGetSecret(std::string_view prompt, std::string& line); // which nobody sees

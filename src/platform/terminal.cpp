@@ -27,6 +27,7 @@ struct Terminal {
     LineEditor editor GUARDED_BY(mutex);
     std::string prompt GUARDED_BY(mutex);
     bool isTyping GUARDED_BY(mutex) = false; // prompt and line stand in the cursor's row
+    bool isSecret GUARDED_BY(mutex) = false; // the prompt alone does
 
     std::string typed; // not yet read as lines; belongs to the reading thread
 };
@@ -110,7 +111,9 @@ int terminalWidth()
 
 static std::string drawLine() REQUIRES(terminal.mutex)
 {
-    return terminal.editor.show(terminal.prompt, static_cast<std::size_t>(terminalWidth()));
+    const LineEditor empty;
+    const LineEditor& shown = terminal.isSecret ? empty : terminal.editor;
+    return shown.show(terminal.prompt, static_cast<std::size_t>(terminalWidth()));
 }
 
 bool terminalWrite(std::string_view lines)
@@ -177,28 +180,31 @@ static TerminalInput readMore(int milliseconds)
 }
 
 // Draws what has changed. True: a line is complete; it stays where it was typed, whole.
-static bool typeLine(std::string_view prompt, std::string& line)
+static bool typeLine(std::string_view prompt, std::string& line, bool isSecret)
 {
     const Locked lock(terminal.mutex);
     const bool hasBegun = std::exchange(terminal.isTyping, true);
     if (hasBegun && terminal.typed.empty()) return false;
     terminal.prompt = prompt;
+    terminal.isSecret = isSecret;
     terminal.isTyping = !terminal.editor.type(terminal.typed, line);
-    writeAll(STDOUT_FILENO, terminal.isTyping ? drawLine() : "\r" + terminal.prompt + line + "\x1b[K\n");
+    const std::string shown = terminal.prompt + (isSecret ? "" : line);
+    writeAll(STDOUT_FILENO, terminal.isTyping ? drawLine() : "\r" + shown + "\x1b[K\n");
+    if (isSecret && !terminal.isTyping) terminal.editor = {}; // no key brings it back
     return !terminal.isTyping;
 }
 
-static TerminalInput readTypedLine(std::string_view prompt, std::string& line, int milliseconds)
+static TerminalInput readTypedLine(std::string_view prompt, std::string& line, int milliseconds, bool isSecret)
 {
     if (!isForeground()) {
         threadSleep(static_cast<std::uint32_t>(milliseconds));
         return TerminalInput::nothing;
     }
     beginEditing();
-    if (typeLine(prompt, line)) return TerminalInput::line;
+    if (typeLine(prompt, line, isSecret)) return TerminalInput::line;
     const TerminalInput more = readMore(milliseconds);
     if (more != TerminalInput::line) return more;
-    return typeLine(prompt, line) ? TerminalInput::line : TerminalInput::nothing;
+    return typeLine(prompt, line, isSecret) ? TerminalInput::line : TerminalInput::nothing;
 }
 
 static bool takeLine(std::string& line)
@@ -219,10 +225,10 @@ static TerminalInput readPlainLine(std::string& line, int milliseconds)
     return more == TerminalInput::ended ? more : TerminalInput::nothing;
 }
 
-TerminalInput terminalReadLine(std::string_view prompt, std::string& line, int milliseconds)
+TerminalInput terminalReadLine(std::string_view prompt, std::string& line, int milliseconds, bool isSecret)
 {
-    const bool isPerson = isatty(STDIN_FILENO) && isatty(STDOUT_FILENO);
-    return isPerson ? readTypedLine(prompt, line, milliseconds) : readPlainLine(line, milliseconds);
+    const bool isPerson = isatty(STDIN_FILENO) && (isatty(STDOUT_FILENO) || isSecret);
+    return isPerson ? readTypedLine(prompt, line, milliseconds, isSecret) : readPlainLine(line, milliseconds);
 }
 
 void terminalClose()

@@ -17,7 +17,8 @@ void terminalSetPatience(std::uint32_t milliseconds);
 
 enum class TerminalInput { line, nothing, ended };
 // The next line that is typed, for one thread at a time; nothing: none came within the time, and what is typed so far
-// is kept for the next call. A person sees the prompt and edits the line; other input is just read.
-TerminalInput terminalReadLine(std::string_view prompt, std::string& line, int milliseconds);
+// is kept for the next call. A person sees the prompt and edits the line, which is not shown when it is secret; other
+// input is just read.
+TerminalInput terminalReadLine(std::string_view prompt, std::string& line, int milliseconds, bool isSecret = false);
 void terminalClose(); // gives the terminal back as it was found; the end of the process does that too, whatever its
                       // cause

@@ -49,7 +49,8 @@ static constexpr StartMode startModes[] = {
      "log; "
      "2 when pages were changed last; 3 its last messages",
      runDiagnose},
-    {"SETSTORAGESERVER", 4, " keyword=value...", "tells a storage agent its server", runSetStorageServer},
+    {"SETSTORAGESERVER", 4, " keyword=value...",
+     "tells a storage agent its server, and asks for the passwords that are not given", runSetStorageServer},
     {"PREPAREDB", 4, "", "checks its database before an upgrade", runPrepareDb},
     {"EXTRACTDB", 4, " keyword=value...", "moves its database to an upgraded server", runExtractDb},
 };

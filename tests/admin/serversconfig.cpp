@@ -53,7 +53,6 @@ TEST(ServerFiles, KeepDefinitionsWithoutTheDatabase)
         EXPECT_EQ(admSplitCommand(cmd), RC_OK);
         return admSetStorageServerCmd(cmd);
     };
-    EXPECT_EQ(setStorageServer("mypassword=mine"), 1);
     EXPECT_EQ(setStorageServer("mypassword=mine serverpassword='not/this'"), 1);
     EXPECT_EQ(setStorageServer("mypassword=mine serverpassword=theirs"), 0);
     for (const ToldMessage& message : server.messages()) EXPECT_FALSE(contains(message.text, "not/this"));

@@ -59,9 +59,9 @@ TEST_F(Admins, WrongPasswordsCountAsFarAsSomebodyNeedsIt)
     set(&ServerSettings::invalidPasswordLimit, std::uint16_t{200});
     EXPECT_EQ(guess(10), 110);
     set(&ServerSettings::invalidPasswordLimit, std::uint16_t{50});
-    EXPECT_FALSE(nodeDirectory.find("NODE")->isLocked);
+    EXPECT_FALSE(admIsLocked(*nodeDirectory.find("NODE")));
     EXPECT_EQ(guess(1), 110);
-    EXPECT_TRUE(nodeDirectory.find("NODE")->isLocked);
+    EXPECT_TRUE(admIsLocked(*nodeDirectory.find("NODE")));
 }
 
 TEST_F(Admins, EachClassCoversWhatItIsFor)

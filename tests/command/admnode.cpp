@@ -8,6 +8,7 @@
 #include "command/admfixture.h"
 #include "command/admlock.h"
 #include "kernel/pkthread.h"
+#include "platform/clock.h"
 #include "platform/mutex.h"
 #include "platform/pointcontrol.h"
 
@@ -116,6 +117,10 @@ TEST_F(Nodes, TooManyWrongPasswordsInARowLockANode)
     EXPECT_EQ(admOpenNode("ANN", "Linux", 1, open), admNodeLocked);
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admOk);
     EXPECT_EQ(admOpenNode("ANN", "Linux", 1, open), admNodeLocked); // a new password does not unlock it
+    clockJump(601);
+    ASSERT_EQ(admUpdateNodeSignOn("ANN", {}, false), admOk); // the lock has ended, and they count anew
+    EXPECT_EQ(passwordOf("ANN"), "NEW");
+    clockJump(-601);
 }
 
 TEST_F(Nodes, APasswordExpiresForSessionsOnly)

@@ -7,11 +7,11 @@
 #include "support/screen.h"
 #include "support/standardfile.h"
 
-static std::string readLine()
+static std::string readLine(bool isSecret = false)
 {
     std::string line;
     TerminalInput input;
-    while ((input = terminalReadLine("K> ", line, 20)) == TerminalInput::nothing) {
+    while ((input = terminalReadLine("K> ", line, 20, isSecret)) == TerminalInput::nothing) {
     }
     return input == TerminalInput::line ? line : "<ended>";
 }
@@ -56,6 +56,24 @@ TEST(Terminal, WhatIsTypedStaysBelowTheMessages)
     EXPECT_TRUE(before & ICANON);
     EXPECT_FALSE(during & ICANON);
     EXPECT_EQ(screen.settings().c_lflag, before) << "the terminal is as it was found";
+}
+
+TEST(Terminal, ASecretIsNotShown)
+{
+    Screen screen(20);
+    bool ok[2] = {};
+    std::string secret;
+    {
+        const StandardFile input(0, screen.slave), output(1, screen.slave);
+        std::thread reader([&] { secret = readLine(true); });
+        ok[0] = screen.shows("K> |");
+        screen.type("hush\n");
+        reader.join();
+        terminalClose();
+        ok[1] = screen.shows("K> \n|");
+    }
+    EXPECT_TRUE(ok[0] && ok[1]) << screen.picture();
+    EXPECT_EQ(secret, "hush");
 }
 
 TEST(Terminal, OtherInputIsReadLineByLine)

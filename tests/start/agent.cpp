@@ -27,11 +27,12 @@ protected:
         EXPECT_EQ(run("korbserver RUNFILE setup"), 0) << output;
     }
 
-    int setUpAgent(const std::string& password)
+    int setUpAgent(const std::string& passwords) // which it asks for: its own, and its server's
     {
-        return run(
-            "korbagent SETSTORAGESERVER myname=agent1 mypassword=" + password +
-            " myhladdress=127.0.0.1 servername=server1 serverpassword=theirs hladdress=127.0.0.1 lladdress=" + port);
+        return run("printf '" + passwords +
+                   "' | korbagent SETSTORAGESERVER myname=agent1 myhladdress=127.0.0.1 servername=server1 "
+                   "hladdress=127.0.0.1 lladdress=" +
+                   port);
     }
     // Programs are named without their folder and registry; the exit code is that of the last one.
     int run(std::string script)
@@ -61,7 +62,9 @@ TEST_F(AgentProcess, StartsWithItsServerAndOutlivesIt)
     EXPECT_EQ(run("korbagent SERVICE"), 1);
     EXPECT_TRUE(says("KVQ3613E")) << output; // it does not know its server
     ASSERT_EQ(run("touch agent/devconfig.txt; chmod 644 agent/devconfig.txt"), 0);
-    ASSERT_EQ(setUpAgent("wrong"), 0) << output;
+    EXPECT_EQ(setUpAgent("mine"), 1);
+    EXPECT_TRUE(says("SERVERPASSWORD needs a value")) << output;
+    ASSERT_EQ(setUpAgent("wrong\\ntheirs"), 0) << output;
     EXPECT_EQ(run("korbagent SERVICE"), 1);
     EXPECT_TRUE(says("KVQ3614E") && says("refused the connection")) << output;
 
@@ -69,7 +72,7 @@ TEST_F(AgentProcess, StartsWithItsServerAndOutlivesIt)
     const std::string server = "log=server.log; korbserver SERVICE > $log & server=$!" + await;
     EXPECT_EQ(run(server + "korbagent SERVICE; code=$?; kill $server; wait $server; exit $code"), 1);
     EXPECT_TRUE(says("KVQ3614E")) << output; // its password is wrong
-    ASSERT_EQ(setUpAgent("mine"), 0) << output;
+    ASSERT_EQ(setUpAgent("mine\\ntheirs\\n"), 0) << output;
     EXPECT_EQ(
         run(server + "log=agent.log; korbagent SERVICE > $log & agent=$!" + await +
             "kill -9 $server; wait $server; rm server.log; " + server +

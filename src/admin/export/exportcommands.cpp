@@ -10,6 +10,7 @@
 #include "messages/command.h"
 #include "messages/export.h"
 #include "messages/schedule.h"
+#include "messages/storage.h"
 #include "output/format.h"
 
 namespace
@@ -143,6 +144,11 @@ static AdmRc checkVolumes(const admCmdDesc& cmd, XiParms& parms, const Operands&
     if (!parms.volumes.takesScratch && parms.volumes.names.empty())
         return admRefuse(cmd, RC_SYNTAX, XI_VOLNAME_NOSCRATCH);
     if (given.className.empty()) return admRefuse(cmd, RC_SYNTAX, XI_NO_DEVCLASS);
+    const std::string& list = parms.usedVolumesFile; // the export may take hours until it is written
+    if (!list.empty() && !xiCanListVolumesIn(list)) {
+        outTextf(cmd.out, FMT_FILE_EXISTS, list);
+        return RC_OFILEOPEN;
+    }
     parms.volumes.ending = ".EXP";
     return xiFindClass(cmd, given.className, parms.volumes);
 }

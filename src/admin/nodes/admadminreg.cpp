@@ -154,8 +154,9 @@ static AdmRc setLocks(admCmdDesc& cmd, bool locks)
             if (const AdmRc rc = explain(cmd, admLockAdmin(change, name, admin), name)) return rc;
             admin.isLocked = locks;
             if (!locks) admin.badPasswords = 0; // else the next slip would lock him again
-            if (const AdmAnswer answer =
-                    admUpdateAdmin(change, admin, &Administrator::isLocked, &Administrator::badPasswords))
+            admin.lockedUntil.reset();
+            if (const AdmAnswer answer = admUpdateAdmin(change, admin, &Administrator::isLocked,
+                                                        &Administrator::badPasswords, &Administrator::lockedUntil))
                 return admReply(cmd, answer);
             change.tell(locks ? ADM_ADMIN_LOCKED : ADM_ADMIN_UNLOCKED, name);
         }

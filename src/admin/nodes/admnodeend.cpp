@@ -47,7 +47,8 @@ static AdmRc setLock(const admCmdDesc& cmd, AdmChange& change, const std::string
         change.tell(ADM_NODE_UNLOCKED, name);
     node.isLocked = locks;
     if (!locks) node.badPasswords = 0; // else the next slip would lock it again
-    return admReply(cmd, admUpdateNode(change, node, &Node::isLocked, &Node::badPasswords));
+    node.lockedUntil.reset();
+    return admReply(cmd, admUpdateNode(change, node, &Node::isLocked, &Node::badPasswords, &Node::lockedUntil));
 }
 
 template <typename Work> static AdmRc forNodes(admCmdDesc& cmd, Work work)

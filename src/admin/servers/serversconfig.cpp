@@ -12,6 +12,7 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/storage.h"
+#include "output/console.h"
 #include "platform/crypto.h"
 #include "platform/file.h"
 
@@ -123,6 +124,18 @@ int admWriteStorageAgentDef(const StorageServer& definition)
     return ssAddToDevConfig(lines) == DevConfigRc::written ? nameServer(server.name) : int{admInternal};
 }
 
+// One that is not given stays out of the list of processes and the shell's history.
+static AdmRc takeSecret(const admCmdDesc& cmd, const std::string& keyword, std::string& secret)
+{
+    const bool isThere = !secret.empty() || pkConsoleGetSecret(keyword + ": ", secret);
+    if (!isThere || secret.empty()) {
+        outTextf(cmd.out, ADM_MISSING_VALUE, keyword);
+        return RC_SYNTAX;
+    }
+    secret = strUpper(secret);
+    return admIsObjectName(secret, 64) ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, keyword);
+}
+
 static AdmRc readStorageServer(admCmdDesc& cmd, StorageServer& to)
 {
     ServerDefinition& server = to.server;
@@ -136,10 +149,8 @@ static AdmRc readStorageServer(admCmdDesc& cmd, StorageServer& to)
                                       {"SERVERPASSWORD", 8, aText(server.password, SIZE_MAX)}}))
         return rc;
     const std::pair<const char*, const std::string&> all[] = {{"MYNAME", to.agent},
-                                                              {"MYPASSWORD", to.agentPassword},
                                                               {"MYHLADDRESS", to.agentAddress},
                                                               {"SERVERNAME", server.name},
-                                                              {"SERVERPASSWORD", server.password},
                                                               {"HLADDRESS", server.highAddress},
                                                               {"LLADDRESS", server.lowAddress}};
     AdmRc rc = RC_OK;
@@ -148,12 +159,8 @@ static AdmRc readStorageServer(admCmdDesc& cmd, StorageServer& to)
         outTextf(cmd.out, ADM_MISSING_VALUE, keyword);
         rc = RC_SYNTAX;
     }
-    for (std::string* const password : {&to.agentPassword, &server.password}) {
-        *password = strUpper(*password);
-        if (rc == RC_OK && !admIsObjectName(*password, 64))
-            rc = admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, password == &server.password ? "SERVERPASSWORD" : "MYPASSWORD");
-    }
-    return rc;
+    if (!rc) rc = takeSecret(cmd, "MYPASSWORD", to.agentPassword);
+    return rc ? rc : takeSecret(cmd, "SERVERPASSWORD", server.password);
 }
 
 int admSetStorageServerCmd(admCmdDesc& cmd)

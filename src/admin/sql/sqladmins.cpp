@@ -51,7 +51,7 @@ int sqlDeclareAdmins(SqlDb& db)
          {"LASTACC_TIME", &AdminEntry::lastAccess},
          {"PWSET_TIME", &AdminEntry::passwordDate},
          {"CONTACT", &AdminEntry::contact},
-         {"LOCKED", &AdminEntry::isLocked},
+         {"LOCKED", admIsLocked<AdminEntry>},
          {"INVALID_PW_COUNT", &AdminEntry::badPasswords},
          {"SYSTEM_PRIV", holds<&AdminEntry::isSystem>},
          {"POLICY_PRIV", scope<&AdminEntry::policy>},

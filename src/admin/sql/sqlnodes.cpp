@@ -146,7 +146,7 @@ int sqlDeclareNodes(SqlDb& db)
          {"COMPRESSION", compression},
          {"ARCHDELETE", &Node::mayDeleteArchives},
          {"BACKDELETE", &Node::mayDeleteBackups},
-         {"LOCKED", &Node::isLocked},
+         {"LOCKED", admIsLocked<Node>},
          {"LASTACC_TIME", dateOrRegistration<&Node::lastAccess>},
          {"REG_TIME", &Node::registered},
          {"REG_ADMIN", &Node::registeredBy},
