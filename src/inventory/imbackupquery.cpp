@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "bitfile/bforders.h"
+#include "bitfile/bforders.h" // clients are told in which order to fetch files
 #include "command/admnode.h"
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"

@@ -15,7 +15,7 @@
 #include <string>
 #include <vector>
 
-#include "bitfile/bf.h"
+#include "bitfile/bf.h" // the order in which clients fetch files
 #include "inventory/imaccess.h"
 #include "inventory/imbackuprows.h"
 #include "inventory/imfs.h"

@@ -4,7 +4,7 @@
 
 #include <unordered_set>
 
-#include "bitfile/bf.h"
+#include "bitfile/bf.h" // with its name an object loses its data
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
 #include "inventory/imretention.h"

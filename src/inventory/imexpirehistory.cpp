@@ -4,7 +4,7 @@
 #include <set>
 
 #include "db/icvolhist.h"
-#include "device/pvrclass.h"
+#include "device/pvrclass.h" // volumes are of a device class
 #include "drm/drmsettings.h" // how long backups are kept is a setting for disaster recovery
 #include "inventory/im_private.h"
 #include "kernel/pkthread.h"

@@ -1,7 +1,7 @@
 // Imported filespaces, and their objects as the other side names them.
 #include "inventory/imimport.h"
 
-#include "bitfile/bfquery.h"
+#include "bitfile/bfquery.h" // whether the data of an import has come
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "inventory/imlonginfo.h"

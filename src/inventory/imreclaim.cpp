@@ -2,7 +2,7 @@
 // transaction, and each entry goes with its object in a short one.
 #include "inventory/imreclaim.h"
 
-#include "bitfile/bfreclaim.h"
+#include "bitfile/bfreclaim.h" // knows which files reclamation has damaged
 #include "command/admnode.h"
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"

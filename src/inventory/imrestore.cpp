@@ -10,7 +10,7 @@
 #include <set>
 #include <tuple>
 
-#include "bitfile/bforders.h"
+#include "bitfile/bforders.h" // files come back in the order of their volumes
 #include "inventory/im_private.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"

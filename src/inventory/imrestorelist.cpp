@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
-#include "device/pvrclass.h"
+#include "device/pvrclass.h" // people hear beforehand which volumes to mount
 #include "inventory/im_private.h"
 #include "kernel/options.h"
 #include "messages/bitfile.h"

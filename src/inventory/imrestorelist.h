@@ -7,7 +7,7 @@
 #include <map>
 #include <vector>
 
-#include "bitfile/bf.h"
+#include "bitfile/bf.h" // the order of their volumes
 #include "inventory/im.h"
 
 // Tells people that a volume is to be put in place; of a FILE class only when they want to know it.

@@ -82,9 +82,8 @@ struct optionsBlock {
     NumberOption moveBatchSizeFiles, moveSizeThresholdMB, volumesAtOnce, scratchVolumeErrors, mountPointTimeoutSeconds;
     NumberOption driveAcquireRetries; // -1: none, 0: for ever
     NumberOption retentionExtensionDays, reclaimPeriodDays, reclaimDelayDays;
-    FlagOption fileTapePrompt, noPreempt, searchMountPointQueue;
-    FlagOption noMigrationAndReclamation, migrationThresholdByVolumes;
-    FlagOption ignoreVolumeCountCheck, noRetrieveDate, testSnapLock;
+    FlagOption fileTapePrompt, noPreempt, searchMountPointQueue, noMigrationAndReclamation;
+    FlagOption migrationThresholdByVolumes, ignoreVolumeCountCheck, noRetrieveDate, testSnapLock;
     FlagOption automaticShredding, shredUnfinishedStores;
 
     // Devices.

@@ -1,6 +1,6 @@
 // A client takes the name of an administrator within its session, to do what only he may do with its node. Until he has
 // proved who he is, the session keeps the name that it had.
-#include "admin/nodes/admproxy.h"
+#include "admin/nodes/admproxy.h" // who may act for others
 #include "command/admadmin.h"
 #include "command/admsettings.h"
 #include "kernel/strings.h"

@@ -4,7 +4,7 @@
 #include <charconv>
 #include <utility>
 
-#include "admin/events/eventrules.h"
+#include "admin/events/eventrules.h" // who gets which events
 #include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "messages/node.h"

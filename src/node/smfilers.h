@@ -2,7 +2,7 @@
 // file server is to do, piece by piece. Until that begins, some verbs mean images in place of files.
 #pragma once
 
-#include "nas/images/nasfiler.h"
+#include "nas/images/nasfiler.h" // clients have file servers work for them
 #include "nas/images/nasimage.h"
 #include "node/node.h"
 

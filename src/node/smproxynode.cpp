@@ -1,6 +1,6 @@
 #include "node/smproxynode.h"
 
-#include "admin/nodes/admproxy.h"
+#include "admin/nodes/admproxy.h" // who may act for others
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/session.h"

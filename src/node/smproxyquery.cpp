@@ -1,6 +1,6 @@
 // Which nodes may work for which others, and where their clients listen for work.
-#include "admin/nodes/admacceptor.h"
-#include "admin/nodes/admproxy.h"
+#include "admin/nodes/admacceptor.h" // where clients can be called
+#include "admin/nodes/admproxy.h"    // who may act for others
 #include "command/admdirectory.h"
 #include "kernel/strings.h"
 #include "node/node.h"

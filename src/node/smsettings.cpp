@@ -1,5 +1,5 @@
 // What people have set on this server for the clients of a node, and the key that a server agrees on with it.
-#include "admin/nodes/clientoptions.h"
+#include "admin/nodes/clientoptions.h" // administrators set options for clients
 #include "command/admnode.h"
 #include "kernel/strings.h"
 #include "messages/session.h"

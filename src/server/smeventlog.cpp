@@ -1,6 +1,6 @@
 // Events of other servers, for which this one is the event server. The rules for the sender say which receivers here
 // get them; each tells the names of all servers that it came through.
-#include "admin/events/eventrules.h"
+#include "admin/events/eventrules.h" // who gets which events
 #include "command/admtables.h"
 #include "kernel/convert.h"
 #include "output/outmsg.h"

@@ -154,11 +154,17 @@ static AdmSecret passwordOf(const std::string& name) // empty: it cannot be had
     return {std::move(admin.password)};
 }
 
-bool HtVisitor::makeToken()
+std::string HtVisitor::passTo() const
 {
     const AdmSecret password = passwordOf(name);
-    formKey = password.text.empty() ? "" : secMakeToken(name, GmtDate(), password.text);
-    prefix = std::string(prefixBegin) + name + "/" + formKey;
+    const std::string token = password.text.empty() ? "" : secMakeToken(name, GmtDate(), password.text);
+    return token.empty() ? "" : std::string(prefixBegin) + name + "/" + token;
+}
+
+bool HtVisitor::makeToken()
+{
+    prefix = passTo();
+    formKey = prefix.substr(prefix.rfind('/') + 1);
     return !formKey.empty();
 }
 

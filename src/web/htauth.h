@@ -44,6 +44,9 @@ public:
     bool isNew() const { return isAnnounced; } // asks for the first page since a while
     std::string makeCookie();                  // of a new sign-on; empty: the crypto library refuses
     [[nodiscard]] bool makeToken();            // the same for all URLs of a page
+    // "/ADMIN/name/token", with which another server admits him when he has the same password there. Empty: none can be
+    // made.
+    std::string passTo() const;
 
     std::string formKey; // which the forms on his pages hold, and those of other sites lack
     std::string prefix;  // of all URLs on his pages: "/ADMIN/name/token"

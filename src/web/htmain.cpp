@@ -1,6 +1,7 @@
 // What a browser asks for, and what it sends: the page for a path, and the commands of a form.
 #include <algorithm>
 
+#include "command/admdirectory.h"
 #include "command/admsettings.h"
 #include "command/command.h"
 #include "kernel/options.h"
@@ -213,6 +214,19 @@ static void runForm(HtOutput& output, const HtVisitor& visitor, const HtForm& fo
     page.html << "<p><a class=\"button\" href=\"" << page.url(returnTo) << "\">" << HT_RETURN << "</a></p>";
 }
 
+// With a pass that is made now, for the one address that is defined for the server.
+static void leadToServer(HtOutput& output, const HtVisitor& visitor, const HtForm& form)
+{
+    const auto server = serverDirectory.find(strUpper(form.get("SERVER")));
+    std::string url = server ? server->url : "";
+    if (!url.starts_with("https://") || !output.isEnciphered()) {
+        HtPage page(output, visitor);
+        return Ht404Page(page);
+    }
+    while (url.ends_with('/')) url.pop_back();
+    output.begin({.status = "303 See Other", .location = url + visitor.passTo()});
+}
+
 void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path, const HtForm& form)
 {
     if (form.get("$KEY") != visitor.formKey || visitor.formKey.empty()) {
@@ -221,6 +235,7 @@ void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path
     }
     if (path == "/NEWPASSWORD") return HtNewPasswordResult(output, visitor, form);
     if (visitor.mustChangePassword()) return HtNewPasswordForm(output, visitor);
+    if (path == "/SERVERLINK") return leadToServer(output, visitor, form);
     if (path != "/COMMANDFRAME") return runForm(output, visitor, form);
     HtPage page(output, visitor);
     page.beginBare();

@@ -7,6 +7,7 @@
 #include "output/outmsg.h"
 #include "web/id.h"
 
+// Of a tail one always sees the end.
 static constexpr char style[] =
     "<style>"
     "body{margin:0;font:15px/1.45 system-ui,Segoe UI,Helvetica,Arial,sans-serif;color:#1d2733;background:#f5f6f8}"
@@ -33,13 +34,12 @@ static constexpr char style[] =
     "button,.button{font:inherit;display:inline-block;padding:.35em 1em;border:1px solid #1f3a55;border-radius:4px;"
     "background:#1f3a55;color:#fff;cursor:pointer;margin:0 .5em .5em 0}"
     "button.other,.button{background:#fff;color:#1f3a55}"
+    "button.link{border:0;background:none;color:#0b5394;padding:0;margin:0}"
     "pre{background:#f5f6f8;border:1px solid #e1e5ea;border-radius:4px;padding:.8em;overflow-x:auto;"
     "font:13px/1.4 ui-monospace,Consolas,monospace;white-space:pre-wrap;min-height:1.4em}"
     "iframe{width:100%;border:1px solid #e1e5ea;border-radius:4px;background:#f5f6f8;box-sizing:border-box}"
     ".failed{color:#a11;font-weight:600}.line{display:flex;gap:.6em}.line input{flex:1}"
-    ".tail{height:100vh;overflow-y:auto;display:flex;flex-direction:column-reverse}.tail pre{flex:none}" // its end
-                                                                                                         // stays in
-                                                                                                         // sight
+    ".tail{height:100vh;overflow-y:auto;display:flex;flex-direction:column-reverse}.tail pre{flex:none}"
     "body.bare{background:#f5f6f8}body.bare pre{border:0;margin:0}"
     "@media(max-width:45em){.columns{display:block}.tree{padding-bottom:0}main{margin:1em}}"
     "</style>";

@@ -18,6 +18,7 @@ struct HtAnswer { // what a browser is told besides the page
     const char* status = "200 OK";
     std::string location{}; // where it shall go
     std::string cookie{};
+    bool leadsToServers = false; // forms of the page do; browsers are told where those may lead
 };
 
 class HtOutput // where the page goes: to a browser, or into the output of a command
@@ -27,6 +28,7 @@ public:
     virtual void begin(const HtAnswer& answer) = 0;
     virtual void send(std::string_view text) = 0;
     virtual void flush() {}
+    virtual bool isEnciphered() const { return false; }
     virtual SESSDESC* session() { return nullptr; } // whose end ends what is done for the page
 };
 

@@ -86,8 +86,21 @@ static HtContext contextOf(const HtPage& page, const IdObjects& objects, const I
     return context.with(HtType::object, object.name);
 }
 
+static constexpr std::string_view classOfServers = "SERVERS";
+
 // Clients and servers say themselves where their pages are.
 static bool isWebAddress(std::string_view text) { return text.starts_with("http://") || text.starts_with("https://"); }
+
+// Whoever goes to another server need not sign on once more, where nobody can listen on the way. This server leads him
+// there, so that no page has anything secret.
+static void writeAddress(HtPage& page, const std::string& ofClass, const std::string& name, const std::string& address)
+{
+    if (ofClass != classOfServers || !address.starts_with("https://") || !page.output.isEnciphered())
+        return page.link(address, address);
+    page.beginForm("/SERVERLINK");
+    page.html << "<input type=\"hidden\" name=\"SERVER\" value=\"" << name << "\"><button class=\"link\">" << address
+              << "</button></form>";
+}
 
 // The same list in another way.
 static std::string urlOf(const HtPage& page, const HtView& view)
@@ -130,13 +143,24 @@ static void writeLink(HtPage& page, const HtContext& to, const std::string& name
     page.html << "</td>";
 }
 
-static void writeObjects(HtPage& page, const IdObjects& objects)
+// One that is the only one for such objects stands beside each of them.
+static std::optional<IdClassOp> onlyOperation(HtPage& page, tmTxnDesc* txn, const std::string& ofClass)
+{
+    std::vector<IdClassOp> operations;
+    if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, HtFindNodeName(page.at)}, operations))
+        return {};
+    std::erase_if(operations, [](const IdClassOp& one) { return !idIsObjectOp(one.kind); });
+    return operations.size() == 1 ? std::optional(operations.front()) : std::nullopt;
+}
+
+static void writeObjects(HtPage& page, const IdObjects& objects, const std::optional<IdClassOp>& operation)
 {
     const bool hasLinks = std::any_of(objects.rows.begin(), objects.rows.end(),
                                       [](const IdObject& object) { return isWebAddress(object.link); });
     page.html << "<div class=\"wide\"><table><tr>";
     writeHeadings(page, objects);
     if (hasLinks) page.html << "<th>" << HT_LINK_TO << "</th>";
+    if (operation) page.html << "<th></th>";
     page.html << "</tr>\n";
     for (const IdObject& object : objects.rows) {
         const HtContext context = contextOf(page, objects, object);
@@ -154,8 +178,11 @@ static void writeObjects(HtPage& page, const IdObjects& objects)
         for (const std::optional<std::string>& value : object.descriptions)
             writeCell(page, *heading++, value.value_or("-"));
         if (hasLinks) page.html << "<td>";
-        if (isWebAddress(object.link)) page.link(object.link, object.link);
+        if (isWebAddress(object.link)) writeAddress(page, page.at.last()->name, object.keys.front(), object.link);
         if (hasLinks) page.html << "</td>";
+        if (operation)
+            writeLink(page, context.with(HtType::operation, operation->name),
+                      idTitle(operation->title, operation->name));
         page.html << "</tr>\n";
     }
     page.html << "</table></div>";
@@ -215,12 +242,12 @@ static void HtClassPage(HtPage& page, tmTxn& txn)
 
     std::string title = idTitle(ofClass.title, ofClass.name);
     for (const std::string& parent : HtContext2ParentList(page.at)) title += ": " + parent;
-    page.begin(title);
+    page.begin(title, {.leadsToServers = ofClass.name == classOfServers});
     writeHelp(page, ofClass.classHelp);
     if (!writeOperations(page, txn, ofClass.name, {})) return HtErrorPage(page);
     if (hasObjects) writeSearch(page, objects);
     if (hasObjects && objects.rows.empty()) page.paragraph(HT_NO_OBJECTS_FOUND);
-    if (!objects.rows.empty()) writeObjects(page, objects);
+    if (!objects.rows.empty()) writeObjects(page, objects, onlyOperation(page, txn, ofClass.name));
     if (objects.hasMore || page.at.view.skip > 0) writeTurns(page, objects.hasMore);
     txn.abort(); // the command may last, and change what this has read
     if (!hasObjects) HtRunCommands(page, {ofClass.openAction});
@@ -228,14 +255,15 @@ static void HtClassPage(HtPage& page, tmTxn& txn)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-static void writeAttributes(HtPage& page, const IdAttributes& attributes)
+static void writeAttributes(HtPage& page, const std::string& ofClass, const std::string& object,
+                            const IdAttributes& attributes)
 {
     page.html << "<div class=\"wide\"><table>";
     for (const IdAttributes::Value& one : attributes.values) {
         const std::string value = one.value.value_or("-");
         page.html << "<tr><th>" << one.heading << "</th><td>";
         if (one.column == "URL" && isWebAddress(value))
-            page.link(value, value);
+            writeAddress(page, ofClass, object, value);
         else
             page.html << value;
         page.html << "</td></tr>\n";
@@ -258,11 +286,11 @@ static void HtObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, c
 
     std::string title = idTitle(ofClass.title, ofClass.name);
     for (const std::string& parent : HtContext2ParentList(page.at)) title += ": " + parent;
-    page.begin(object.empty() ? title : title + ": " + object);
+    page.begin(object.empty() ? title : title + ": " + object, {.leadsToServers = ofClass.name == classOfServers});
     writeHelp(page, ofClass.objectHelp);
     if (!contents.empty()) writeEntries(page, object.empty() ? page.at.without(1) : page.at, contents);
     if (!writeOperations(page, txn, ofClass.name, object, attributes.isManaged)) return HtErrorPage(page);
-    writeAttributes(page, attributes);
+    writeAttributes(page, ofClass.name, object, attributes);
 }
 
 static void openObject(HtPage& page, tmTxnDesc* txn)

@@ -7,6 +7,7 @@
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"
+#include "messages/inventory.h"
 #include "messages/nas.h"
 #include "messages/output.h"
 #include "messages/policy.h"
@@ -170,6 +171,26 @@ static Class filespaceClass()
              .parentColumns = "NODE_NAME",
              .descriptions = "FILESPACE_TYPE,CAPACITY,PCT_UTIL,BACKUP_END"},
             {{"DELETE", ID_OP_DELETE, forObject, policyRight, command("DELETE FILESPACE $PARENT1 $OBJECTNAME")}}};
+}
+
+static Class backupSetClass()
+{
+    using enum IdOpKind;
+    return {{.name = "BACKUPSET",
+             .title = ID_BACKUP_SETS.number,
+             .table = "BACKUPSETS",
+             .keys = "BACKUPSET_NAME",
+             .parentClasses = "NODE",
+             .parentColumns = "NODE_NAME",
+             .descriptions = "DATE_TIME,RETENTION,DEVCLASS,DESCRIPTION"},
+            {{"GENERATE", ID_OP_NEW, constructor, policyRight,
+              command("GENERATE BACKUPSET", {oneOf(HD_NODE_NAME, allNodes), newWord(HD_BACKUPSET_NAME, 30)})},
+             {"RETENTION", ID_OP_RETENTION, forObject, policyRight,
+              command("UPDATE BACKUPSET $PARENT1 $OBJECTNAME", {text("RETENTION", HD_RETENTION, 7)})},
+             {"DELETE", ID_OP_DELETE, forObject, policyRight, command("DELETE BACKUPSET $PARENT1 $OBJECTNAME")}},
+            {{"DEVCLASS", "SELECT DEVCLASS_NAME FROM DEVCLASSES WHERE DEVTYPE IS NOT NULL"},
+             {"RETENTION"},
+             {"DESCRIPTION"}}};
 }
 
 static Class occupancyClass()
@@ -471,6 +492,27 @@ static Class scriptClass()
             {{"DESCRIPTION"}}};
 }
 
+// Volumes of the database, or of its recovery log.
+static Class ownVolumeClass(const char* name, Message<> title)
+{
+    using enum IdOpKind;
+    return {
+        {.name = name,
+         .title = title.number,
+         .table = name + std::string("S"),
+         .keys = "COPY1_NAME",
+         .descriptions = "COPY1_STATUS,COPY2_NAME,COPY2_STATUS,AVAIL_SPACE_MB,ALLOC_SPACE_MB,FREE_SPACE_MB"},
+        {{"DEFINE", ID_OP_NEW_VOLUME, constructor, storageRight,
+          command(std::string("DEFINE ") + name, {newWord(HD_VOL_NAME, 255), text("FORMATSIZE", ID_MEGABYTES, 10)})},
+         {"DELETE", ID_OP_DELETE, forObject, storageRight, command(std::string("DELETE ") + name + " $OBJECTNAME")}}};
+}
+
+static Operation extension(const char* what)
+{
+    return {"EXTEND", ID_OP_EXTEND, IdOpKind::forClass, storageRight,
+            command(std::string("EXTEND ") + what, {newWord(ID_MEGABYTES, 10)})};
+}
+
 static Class databaseClass()
 {
     using enum IdOpKind;
@@ -479,7 +521,23 @@ static Class databaseClass()
               command("BACKUP DB", {choice("TYPE", ID_BACKUP_TYPE, "(FULL,INCREMENTAL,DBSNAPSHOT)", "FULL"),
                                     choice("DEVCLASS", HD_DEVICE_CLASS,
                                            "SELECT DEVCLASS_NAME FROM DEVCLASSES WHERE DEVTYPE IS NOT NULL")})},
-             {"EXPIRE", ID_OP_EXPIRE, forClass, idSystem, command("EXPIRE INVENTORY")}}};
+             {"EXPIRE", ID_OP_EXPIRE, forClass, idSystem, command("EXPIRE INVENTORY")},
+             extension("DB")}};
+}
+
+static Class statusClass()
+{
+    static constexpr const char* settings =
+        "(ACCOUNTING,ACTLOGRETENTION,ARCHIVERETENTIONPROTECTION,AUTHENTICATION,CLIENTACTDURATION,CONFIGMANAGER,"
+        "CONFIGREFRESH,CONTEXTMESSAGING,CROSSDEFINE,DRMCHECKLABEL,DRMCMDFILENAME,DRMCOPYSTGPOOL,DRMCOURIERNAME,"
+        "DRMDBBACKUPEXPIREDAYS,DRMFILEPROCESS,DRMINSTRPREFIX,DRMNOTMOUNTABLENAME,DRMPLANPREFIX,DRMPLANVPOSTFIX,"
+        "DRMPRIMSTGPOOL,DRMRPFEXPIREDAYS,DRMVAULTNAME,EVENTRETENTION,INVALIDPWLIMIT,LOGMODE,MAXCMDRETRIES,"
+        "MAXSCHEDSESSIONS,MINPWLENGTH,PASSEXP,QUERYSCHEDPERIOD,RANDOMIZE,REGISTRATION,RETRYPERIOD,SCHEDMODES,"
+        "SERVERHLADDRESS,SERVERLLADDRESS,SERVERNAME,SERVERURL,SUBFILE,SUMMARYRETENTION,TAPEALERTMSG,"
+        "TOCLOADRETENTION,WEBAUTHTIMEOUT)";
+    return {{.name = "STATUS", .title = ID_STATUS.number, .table = "STATUS", .singleObject = true},
+            {{"SET", ID_OP_SETTING, IdOpKind::forClass, idSystem,
+              command("SET", {oneOf(ID_SETTING, settings), newWord(ID_VALUE, 1025)})}}};
 }
 
 static Class adminScheduleClass()
@@ -584,6 +642,28 @@ static Class pathClass()
             {{"DEVICE"}, {"ONLINE", yesNo}, {"DIRECTORY"}}};
 }
 
+static Class moverClass()
+{
+    using enum IdOpKind;
+    IdOpParm secret = password(HT_PASSWORD);
+    secret.format = IdFormat::keyword;
+    return {{.name = "DATAMOVER",
+             .title = ID_DATA_MOVERS.number,
+             .table = "DATAMOVERS",
+             .keys = "MOVER_NAME",
+             .descriptions = "HL_ADDRESS,DATA_FORMAT,ONLINE"},
+            {{"DEFINE", ID_OP_NEW, constructor, storageRight,
+              command("DEFINE DATAMOVER",
+                      {newWord(HD_MOVER_NAME, 64), fixed("TYPE", "NAS"), secret,
+                       choice("DATAFORMAT", HD_STGPOOL_DATA_FORMAT, "(NDMPDUMP,NETAPPDUMP,CELERRADUMP)", "NDMPDUMP")})},
+             {"UPDATE", ID_OP_CHANGE, forObject, storageRight, command("UPDATE DATAMOVER $OBJECTNAME", {secret})},
+             {"DELETE", ID_OP_DELETE, forObject, storageRight, command("DELETE DATAMOVER $OBJECTNAME")}},
+            {{"HLADDRESS", "", "HL_ADDRESS"},
+             {"LLADDRESS", "", "LL_ADDRESS"},
+             {"USERID", "", "USER_NAME"},
+             {"ONLINE", yesNo}}};
+}
+
 // Most of them are a name and a description.
 static Class describedClass(const char* name, Message<> title, const char* table, const char* key, std::uint8_t right,
                             const char* more = "")
@@ -599,6 +679,22 @@ static Class describedClass(const char* name, Message<> title, const char* table
              {"UPDATE", ID_OP_CHANGE, forUnmanaged, right, command(begin("UPDATE") + " $OBJECTNAME")},
              {"DELETE", ID_OP_DELETE, forUnmanaged, right, command(begin("DELETE") + " $OBJECTNAME")}},
             {{"DESCRIPTION"}}};
+}
+
+static Class subscriptionClass()
+{
+    using enum IdOpKind;
+    return {{.name = "SUBSCRIPTION",
+             .title = ID_SUBSCRIPTIONS.number,
+             .table = "SUBSCRIPTIONS",
+             .keys = "PROFILE_NAME,SUBSCRIBER",
+             .descriptions = "CONFIG_MANAGER,IS_CURRENT,LAST_UPDATE"},
+            {{"DEFINE_MS", ID_OP_NEW, constructor, idSystem,
+              command("DEFINE SUBSCRIPTION", {newWord(HD_PROFILE_NAME, 30),
+                                              choice("SERVER", HD_CONFIGMGR_NAME, "SELECT SERVER_NAME FROM SERVERS")})},
+             {"DELETE_MS", ID_OP_DELETE, forObject, idSystem,
+              command("DELETE SUBSCRIPTION $OBJECTNAME1", {choice("DISCARDOBJECTS", ID_DISCARD_OBJECTS, yesNo, "NO")})},
+             {"DELETE_CM", ID_OP_DELETE, forObject, idSystem, command("DELETE SUBSCRIBER $OBJECTNAME2")}}};
 }
 
 static Class profileClass()
@@ -646,10 +742,16 @@ static std::vector<Class> allClasses()
             pathClass(),
             describedClass("CLOPTSET", ID_OPTION_SETS, "CLOPTSETS", "OPTIONSET_NAME", policyRight),
             profileClass(),
+            subscriptionClass(),
+            moverClass(),
+            backupSetClass(),
+            ownVolumeClass("DBVOLUME", ID_DB_VOLUMES),
+            ownVolumeClass("LOGVOLUME", ID_LOG_VOLUMES),
+            statusClass(),
             groupClass("NODEGROUP", "NODEGROUPMEMBER", ID_NODE_GROUPS, "NODEGROUP_NAME", policyRight),
             groupClass("COLLOCGROUP", "COLLOCMEMBER", ID_COLLOC_GROUPS, "COLLOCGROUP_NAME", storageRight),
-            {{.name = "STATUS", .title = ID_STATUS.number, .table = "STATUS", .singleObject = true}},
-            {{.name = "RECOVERYLOG", .title = ID_RECOVERY_LOG.number, .table = "LOG", .singleObject = true}},
+            {{.name = "RECOVERYLOG", .title = ID_RECOVERY_LOG.number, .table = "LOG", .singleObject = true},
+             {extension("LOG")}},
             {{.name = "ACTIVITYLOG",
               .title = ID_ACTIVITY_LOG.number,
               .table = "ACTLOG",
@@ -671,6 +773,7 @@ static std::vector<Group> allGroups()
          ID_CLIENTS,
          {{"NODE", ofClass},
           {"FILESPACE", ofClass},
+          {"BACKUPSET", ofClass},
           {"SCHEDULE", ofClass},
           {"EVENT", ofClass},
           {"CLOPTSET", ofClass},
@@ -684,6 +787,7 @@ static std::vector<Group> allGroups()
           {"LIBRARY", ofClass},
           {"DRIVE", ofClass},
           {"PATH", ofClass},
+          {"DATAMOVER", ofClass},
           {"COLLOCGROUP", ofClass}}},
         {"SERVER",
          ID_SERVER,
@@ -692,12 +796,15 @@ static std::vector<Group> allGroups()
           {"PROCESS", ofClass},
           {"ACTIVITYLOG", ofClass},
           {"DATABASE", ofClass},
+          {"DBVOLUME", ofClass},
           {"RECOVERYLOG", ofClass},
+          {"LOGVOLUME", ofClass},
           {"ADMIN", ofClass},
           {"SCRIPT", ofClass},
           {"ADMINSCHEDULE", ofClass},
           {"SERVERS", ofClass},
-          {"PROFILE_CM", ofClass}}}};
+          {"PROFILE_CM", ofClass},
+          {"SUBSCRIPTION", ofClass}}}};
 }
 
 // ---- Storing them --------------------------------------------------------------------------------------------------

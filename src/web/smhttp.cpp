@@ -44,6 +44,7 @@ public:
     void begin(const HtAnswer& answer, std::string_view type);
     void send(std::string_view text) override;
     void flush() override;
+    bool isEnciphered() const override { return ::isEnciphered(sess); }
     SESSDESC* session() override { return &sess; }
 
 private:
@@ -89,11 +90,12 @@ void BrowserOutput::begin(const HtAnswer& answer, std::string_view type)
         "\r\nCache-Control: no-store\r\nX-Content-Type-Options: nosniff\r\n"
         "Referrer-Policy: same-origin\r\nX-Frame-Options: SAMEORIGIN\r\n"
         "Content-Security-Policy: default-src 'none'; style-src 'unsafe-inline'; img-src 'self' data:; "
-        "frame-src 'self'; form-action 'self'; frame-ancestors 'self'; base-uri 'none'\r\n");
+        "frame-src 'self'; frame-ancestors 'self'; base-uri 'none'; form-action 'self'");
+    head += answer.leadsToServers ? " https:\r\n" : "\r\n";
     if (!answer.location.empty()) head += "Location: " + answer.location + "\r\n";
     if (!answer.cookie.empty())
         head += "Set-Cookie: " + cookieName(sess) + "=" + answer.cookie + "; Path=/; HttpOnly; SameSite=Lax" +
-                (isEnciphered(sess) ? "; Secure" : "") + "\r\n";
+                (isEnciphered() ? "; Secure" : "") + "\r\n";
     sendNow(head + "\r\n");
 }
 

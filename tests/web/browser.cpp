@@ -31,8 +31,18 @@ protected:
         server.addSystemAdmin("JOE", "joes");
         EXPECT_TRUE(server.says(HTTP_DRIVER_READY));
     }
+    std::string sendEnciphered(const std::string& request) const
+    {
+        const Connection connection = tlsOpen("localhost", std::to_string(securePort), server.folder / "home/cert.arm");
+        EXPECT_TRUE(connection && connection->send(std::as_bytes(std::span(request))) && connection->flush());
+        std::string answer, piece(65536, 0);
+        while (const std::size_t got = connection->receiveSome(std::as_writable_bytes(std::span(piece))))
+            answer.append(piece, 0, got);
+        return answer;
+    }
     std::string send(const std::string& request) const
     {
+        if (isEnciphered) return sendEnciphered(request);
         Socket socket;
         EXPECT_EQ(socketConnect("localhost", std::to_string(port), 10'000, socket), 0);
         EXPECT_EQ(socket.send(std::as_bytes(std::span(request))), 0);
@@ -69,8 +79,10 @@ protected:
     }
     std::string give(const std::string& fields) const { return post("/COMMANDPOST", "$KEY=" + key + "&" + fields); }
 
-    const int port = freePort();
-    TestServer server{"WEBINTERFACE YES\nCOMMMETHOD HTTP\nHTTPPORT " + std::to_string(port) + "\n"};
+    const int port = freePort(), securePort = freePort();
+    TestServer server{"WEBINTERFACE YES\nCOMMMETHOD HTTP\nCOMMMETHOD HTTPS\nHTTPPORT " + std::to_string(port) +
+                      "\nHTTPSPORT " + std::to_string(securePort) + "\n"};
+    bool isEnciphered = false;
     std::string cookie, key;
 };
 } // namespace
@@ -98,6 +110,25 @@ TEST_F(Browser, SignsOnAndLeadsFromTheTreeToAnObjectAndItsCommands)
     EXPECT_NE(object.find("/class/NODE/object/ANN/operation/LOCK"), std::string::npos);
     EXPECT_TRUE(get("/class/NODE/object/BOB").starts_with("HTTP/1.0 404 "));
     EXPECT_TRUE(get("/class/NOTHING").starts_with("HTTP/1.0 404 "));
+}
+
+TEST_F(Browser, LeadsToAnotherServerWithoutASecondSignOnWhereNobodyListens)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    joe.run("DEFINE SERVER FAR SERVERPASSWORD=secretword HLADDRESS=127.0.0.1 LLADDRESS=1 URL=https://far.example/");
+    for (const bool isSecret : {false, true}) {
+        isEnciphered = isSecret;
+        signOn("joe", "joes");
+        const std::string list = get("/class/SERVERS");
+        EXPECT_EQ(list.find("href=\"https://far.example/\"") == std::string::npos, isSecret) << list;
+        EXPECT_EQ(list.find("/ADMIN/"), std::string::npos);
+        const std::string answer = post("/SERVERLINK", "$KEY=" + key + "&SERVER=FAR");
+        std::string pass = between(answer, "Location: https://far.example", "\r");
+        HtVisitor visitor; // as the other server sees him, when it knows him by the same password
+        EXPECT_EQ(visitor.admitToken(pass), isSecret ? htOk : htSignedOff) << answer;
+        EXPECT_EQ(visitor.administrator(), isSecret ? "JOE" : "");
+        EXPECT_EQ(between(post("/SERVERLINK", "SERVER=FAR"), "Location: ", "\r"), ""); // the form of somebody else
+    }
 }
 
 TEST_F(Browser, AFieldIsOneWordAndSeveralCommandsAreOneChange)

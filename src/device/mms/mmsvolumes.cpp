@@ -4,8 +4,8 @@
 #include "device/mms/mms_private.h"
 #include "kernel/admavail.h"
 #include "messages/output.h"
-#include "storage/ss.h" // a label can be that of any volume of the server, whoever asks
-#include "storage/sstables.h"
+#include "storage/ss.h"       // a label can be that of any volume of the server, whoever asks
+#include "storage/sstables.h" // these are their rows
 
 bool MmsKnowsVolumes() { return mmsHasTables() || isStorageAgent(); }
 

@@ -3,7 +3,7 @@
 // gone, which its name tells people.
 #include "inventory/imaudit.h"
 
-#include "bitfile/bfauditdb.h"
+#include "bitfile/bfauditdb.h" // what is named is compared with what is stored
 #include "bitfile/bftables.h"
 #include "command/admdirectory.h"
 #include "command/admnode.h"

@@ -1,5 +1,5 @@
 // Reads each table once, in its own order, and adds up what it tells of each object.
-#include "bitfile/bftables.h"
+#include "bitfile/bftables.h" // what is named is compared with what is stored
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imgroups.h"
 #include "inventory/imlongname.h"

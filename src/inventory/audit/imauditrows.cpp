@@ -1,7 +1,7 @@
 // The two rows of each object: the one by which its id is found, and its own, which is sorted by names. Either is made
 // again from the other. Where they differ, the object's own row is right, unless it names something that does not
 // exist.
-#include "bitfile/bfquery.h"
+#include "bitfile/bfquery.h" // knows how stored data is grouped
 #include "command/admdirectory.h"
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imdescription.h"
