@@ -33,8 +33,9 @@ void admNoteAes(AdmParty party, std::string_view name)
     if (party == AdmParty::server || isStorageAgent()) return;
     const AdmAnswer answer = admInTxn(HERE, [&](tmTxnDesc* txn) {
         const AesUser row = rowOf(party, name);
-        const int rc = find(txn, row);
-        return admAnswerOfTable(rc == tbNotFound ? aesUsers.insert(txn, row) : rc);
+        int rc = find(txn, row);
+        if (rc == tbNotFound) rc = aesUsers.insert(txn, row);
+        return rc == tbExists ? admOk : admAnswerOfTable(rc); // another of its sessions was faster
     });
     (void)answer; // the next sign-on tries again
 }

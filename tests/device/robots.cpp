@@ -254,8 +254,7 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
 
 TEST_F(Robots, LetNobodyWaitForADriveThatOnlyHeHas)
 {
-    library.add("slot0", "VOL001L5");
-    library.add("slot1", "VOL002L5");
+    for (const std::string name : {"VOL001L5", "VOL002L5", "VOL003L5"}) library.add("slot" + name.substr(5, 1), name);
     run("UPDATE DEVCLASS TAPES MOUNTWAIT=999");
     labelAll("SCRATCH");
     copyAll();
