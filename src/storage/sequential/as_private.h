@@ -215,10 +215,15 @@ public:
     AsRoomClaim(const AsRoomClaim&) = delete;
     AsRoomClaim& operator=(const AsRoomClaim&) = delete;
     // False: others need what there is. Each of them can take a whole volume more than its bytes. In place of what it
-    // had before.
-    [[nodiscard]] bool take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume);
-    void lessen(std::uint64_t bytes); // the transaction has got a volume with so much
+    // had before. `gotBefore`: when the room was reckoned up; what others have got since then is not there any more.
+    [[nodiscard]] bool take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume,
+                            std::uint64_t gotBefore);
+    void noteGot(std::int32_t pool, std::uint64_t bytes); // the transaction has a volume with so much
+    static std::uint64_t gotFrom(std::int32_t pool);      // by all transactions so far
     void end() { lessen(UINT64_MAX); }
+
+private:
+    void lessen(std::uint64_t bytes);
 };
 
 // ---- The part of a transaction -------------------------------------------------------------------------------------

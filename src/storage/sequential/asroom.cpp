@@ -15,10 +15,28 @@ struct Claim {
     std::uint64_t bytes = 0;
 };
 static std::map<const AsRoomClaim*, Claim> claims GUARDED_BY(mutex);
+static std::map<std::int32_t, std::uint64_t> got GUARDED_BY(mutex); // bytes, by pool
 
-bool AsRoomClaim::take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume)
+std::uint64_t AsRoomClaim::gotFrom(std::int32_t pool)
 {
     const Locked lock(mutex);
+    return got[pool];
+}
+
+void AsRoomClaim::noteGot(std::int32_t pool, std::uint64_t bytes)
+{
+    {
+        const Locked lock(mutex);
+        got[pool] += bytes;
+    }
+    lessen(bytes);
+}
+
+bool AsRoomClaim::take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume,
+                       std::uint64_t gotBefore)
+{
+    const Locked lock(mutex);
+    room -= std::min(room, got[pool] - gotBefore);
     for (const auto& [other, claim] : claims)
         if (other != this && claim.pool == pool) room -= std::min(room, claim.bytes + volume);
     if (bytes > room) return false;
@@ -93,7 +111,7 @@ public:
         const bool grows = insists || asHasScratch(devClass);
         const std::uint64_t growing = grows ? asGrowthOf(pool, devClass, growth) : growth, all = left + growing;
         const std::uint64_t mine = std::min(all, own), needed = bytes - std::min(bytes, mine);
-        if (claim.take(pool.id, needed, all - mine, insists ? 0 : mostOnOne(growing))) return ssOk;
+        if (claim.take(pool.id, needed, all - mine, insists ? 0 : mostOnOne(growing), gotBefore)) return ssOk;
         return bytes <= all + ofOthers ? ssVolInUse : ssNoSpace;
     }
 
@@ -121,6 +139,7 @@ private:
     const StoragePool& pool;
     const DevClass& devClass;
     const bool insists, isEndUnknown;
+    const std::uint64_t gotBefore = AsRoomClaim::gotFrom(pool.id);
     std::uint64_t left = 0;    // on volumes whose files have this room already
     std::uint64_t growth = 0;  // on the others, when the disk has it
     std::uint64_t own = 0;     // of both

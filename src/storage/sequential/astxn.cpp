@@ -285,7 +285,7 @@ SsRc AsTxn::openNext(const StoragePool& pool)
             continue;
         }
         if (rc) return rc;
-        claim.lessen(asRoomOn(row, *devClass));
+        claim.noteGot(pool.id, asRoomOn(row, *devClass));
         rc = openChosen(std::move(mountPoint), row);
         if (!rc || rc == ssCancelled) return rc; // else the next one
     }
