@@ -1,5 +1,6 @@
 // FILE volumes: each is one file in a directory of its class. Block n begins at n times the size of a block; behind a
-// shorter one the file has a hole, which takes no room on the disk. See docs/volumes.md.
+// shorter one the file has a hole, which takes no room on the disk, and none of the volume's capacity. See
+// docs/volumes.md.
 #include "device/pvrfile.h"
 
 #include <algorithm>
@@ -55,13 +56,31 @@ private:
 };
 } // namespace
 
+// It may have grown by the room of its holes.
+static int cutFile(File& file, std::uint64_t most, std::uint64_t& size)
+{
+    if (const int error = file.size(size)) return error;
+    if (size <= most) return 0;
+    size = most;
+    return file.resize(most);
+}
+
+void pvrCutFile(const std::string& path, std::uint64_t most)
+{
+    File file;
+    std::uint64_t size = 0;
+    int error = file.open(path, fileRead | fileWrite);
+    if (!error) error = cutFile(file, most, size);
+    if (error && error != ENOENT) outDiagf(HERE, "Error %d cutting the file of volume %s.", error, path.c_str());
+}
+
 int FileVolume::openFile()
 {
     if (request.discards) return 0;
     static constexpr unsigned modes[] = {fileRead, fileRead | fileWrite, fileRead | fileWrite | fileCreate};
     if (const int error = file.open(place.path, modes[static_cast<int>(request.mode)])) return error;
     if (request.mode != PvrMode::read && !file.lock()) return EBUSY;
-    return file.size(size);
+    return request.mode == PvrMode::writeEmpty ? cutFile(file, request.capacity, size) : file.size(size);
 }
 
 PvrRc FileVolume::open()
@@ -134,8 +153,8 @@ PvrRc FileVolume::cutAt(std::uint64_t offset)
 
 PvrRc FileVolume::write(std::span<std::byte> block)
 {
-    const std::uint64_t offset = next * pvrBlockSize;
-    if (offset + block.size() > request.capacity) {
+    const std::uint64_t offset = next * pvrBlockSize, end = offset + block.size();
+    if (request.written + block.size() > request.capacity) {
         outMsgf(END_OF_VOLUME, place.deviceType, request.name);
         return pvrEndOfVolume;
     }
@@ -147,6 +166,8 @@ PvrRc FileVolume::write(std::span<std::byte> block)
         outMsgf(PVR_FILE_WRITE_FAILURE, request.name);
         return pvrIoError;
     }
+    request.written += block.size();
+    if (end < size) file.punch(end, offset + pvrBlockSize); // what was there before takes room
     static constexpr std::uint64_t blocksAtOnce = 16, mostOnTheirWay = 64;
     if (++next % blocksAtOnce == 0 && !request.discards)
         file.beginSync(next > mostOnTheirWay ? (next - mostOnTheirWay) * pvrBlockSize : 0);

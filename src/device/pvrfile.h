@@ -14,6 +14,7 @@ struct PvrFilePlace {
 [[nodiscard]] PvrRc pvrOpenFile(const PvrRequest& request, const PvrFilePlace& place,
                                 std::unique_ptr<PvrVolume>& volume); // after a message when it fails
 bool pvrIsFileVolume(const std::string& path); // one that a server has written, or that nobody has written to yet
+void pvrCutFile(const std::string& path, std::uint64_t most); // of a volume without data: to so many bytes
 std::string_view pvrFileAttributes();
 std::uint64_t pvrBlocksInFile(std::string_view position); // in front of it
 std::string pvrMoveInFile(std::string_view position, std::int64_t blocks);

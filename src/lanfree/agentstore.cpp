@@ -47,6 +47,8 @@ PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrV
     if (const PvrRc rc = mountPoint.acquire(devClass, pvrRankOf(mode), true, row.name)) return rc;
     PvrRequest request{row.name, row.id, mode, row.capacity};
     request.attributes = row.attributes;
+    const PvrTypeRow* const type = pvrTypeOf(*devClass);
+    if (type && type->blocksBefore) request.written = type->blocksBefore(row.position) * pvrBlockSize;
     if (row.isNewScratch)
         if (const PvrRc rc = pvrMountScratch(*devClass, row.id, ".BFS", request.name)) return rc;
     const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume);

@@ -228,6 +228,15 @@ int File::allocate(std::uint64_t bytes)
     return error;
 }
 
+void File::punch(std::uint64_t from, std::uint64_t to)
+{
+    static constexpr std::uint64_t page = 4096;
+    from = (from + page - 1) / page * page;
+    if (from < to)
+        (void)fallocate(handle, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, static_cast<off_t>(from),
+                        static_cast<off_t>(to - from));
+}
+
 void File::beginSync(std::uint64_t waitsUpTo)
 {
     // All of it; what fails now, sync() tells.

@@ -54,7 +54,8 @@ public:
     [[nodiscard]] int size(std::uint64_t& bytes) const; // of a block device too
     [[nodiscard]] int resize(std::uint64_t bytes);      // cuts, or extends with a hole
     [[nodiscard]] int allocate(std::uint64_t bytes); // extends with real space: a later write cannot find the disk full
-    [[nodiscard]] int makePrivate();                 // one that existed: only the owner may read it from now on
+    void punch(std::uint64_t from, std::uint64_t to); // the disk gets the whole pages between them back, where it can
+    [[nodiscard]] int makePrivate();                  // one that existed: only the owner may read it from now on
     // Whoever writes much calls this after every few megabytes, so that the disk does not begin with sync() only. When
     // others use the disk, too, he waits until all up to some place is there: their syncs would have to wait for all
     // that he has begun.

@@ -456,7 +456,7 @@ TEST_F(PoolRestores, FindsTheCopiesOfRebuiltAggregates)
     run("RESTORE VOLUME " + volumes[0] + " WAIT=YES");
     {
         std::fstream file(volumes[1], std::ios::in | std::ios::out | std::ios::binary);
-        ASSERT_TRUE(file.seekp(1'000'000).put('?').flush().good());
+        ASSERT_TRUE(file.seekp(1000).put('?').flush().good());
     }
     audit("", volumes[1]);
     EXPECT_GT(server.count(ADM_AUDITVOL_FILE_NOFIX), 0u);

@@ -48,8 +48,8 @@ struct RecoveryPlan : StartModes {
         const std::uint32_t node = admGetNodeId("ANN").value_or(0);
         for (int i = 0; i < 20; i++) {
             const std::string name = std::to_string(files.size());
-            files.push_back(store(BackupObject{node, home, ImState::active, ImObject::file, "/", name}, 100'000));
-            storeData({files.back()}, 100'000);
+            files.push_back(store(BackupObject{node, home, ImState::active, ImObject::file, "/", name}, 250'000));
+            storeData({files.back()}, 250'000);
         }
     }
     void prepare(const std::string& operands = "")

@@ -106,7 +106,7 @@ void StorageAudit::makePool() const
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
     const std::string classOfFiles =
-        "DEFINE DEVCLASS FILES DEVTYPE=FILE MAXCAPACITY=2M DIRECTORY=" + std::string(server.folder / "");
+        "DEFINE DEVCLASS FILES DEVTYPE=FILE MAXCAPACITY=1M DIRECTORY=" + std::string(server.folder / "");
     const std::vector<std::string> onDisk{"DEFINE VOLUME BACKUPPOOL one FORMATSIZE=3 WAIT=YES"},
         sequential{classOfFiles, "DELETE STGPOOL BACKUPPOOL", "DEFINE STGPOOL BACKUPPOOL FILES MAXSCRATCH=100"};
     for (const std::string& command : isOnDisk() ? onDisk : sequential)
@@ -143,7 +143,7 @@ StorageAudit::StorageAudit()
             EXPECT_EQ(imDeleteObject(txn, {.id = single[i]}, deleted), imOk);
     }
     EXPECT_EQ(txn.end(), tmOk);
-    for (const std::uint64_t size : {40'000, 300'000, 500}) {
+    for (const std::uint64_t size : {40'000, 400'000, 500}) {
         const std::vector<std::uint64_t> together{add(size), add(size), add(size)};
         storeData(together, size);
         files.insert(files.end(), together.begin(), together.end());

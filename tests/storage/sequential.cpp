@@ -1,4 +1,6 @@
 // Objects on FILE volumes.
+#include <sys/stat.h>
+
 #include "db/icvolhist.h"
 #include "device/pvropen.h"
 #include "kernel/options.h"
@@ -461,6 +463,43 @@ TEST_F(FilePool, HasVolumesThatSomebodyDefines)
     ASSERT_EQ(define(volume), ssOk); // its file can become one again
     std::uint64_t bytes = 0;
     EXPECT_EQ(pvrFileType.measure(files, volume, bytes), pvrInUse); // but not for another server
+}
+
+// What an undone one has left there takes no room, either.
+TEST_F(FilePool, TakesOnlyTheBytesOfSmallTransactions)
+{
+    static constexpr std::uint64_t size = 100'000, fitting = 19;
+    ASSERT_EQ(define(engine.makeVolume("volume", 2)), ssOk);
+    std::vector<SsStored> all;
+    for (const std::uint32_t scratch : {0, 1}) {
+        setScratch(scratch);
+        for (std::uint64_t i = 0; i < fitting; i++) {
+            all.push_back(storeAlone(all.size(), size));
+            SsStored undone;
+            tmTxn txn(HERE);
+            EXPECT_EQ(store(txn, 0, size * 2, undone, size * 2), i + 1 < fitting ? ssOk : ssNoSpace);
+        }
+        SsStored none;
+        tmTxn txn(HERE);
+        EXPECT_EQ(store(txn, 0, size, none, size), ssNoSpace);
+        const std::string volume = volumeOf(all.back());
+        for (std::uint64_t i = 1; i < fitting; i++) EXPECT_EQ(volumeOf(all[all.size() - 1 - i]), volume);
+        struct stat status;
+        ASSERT_EQ(stat(volume.c_str(), &status), 0);
+        EXPECT_LE(status.st_blocks * 512, 2 * megabyte) << volume;
+        ASSERT_EQ(setAccess(volume, VolumeAccess::readOnly), ssOk);
+    }
+    for (std::size_t id = 0; id < all.size(); id++) expectWhole(id, all[id]);
+
+    const std::string defined = volumeOf(all.front());
+    for (std::size_t id = 0; id < fitting; id++) removeAlone(all[id]);
+    {
+        tmTxn txn(HERE);
+        ASSERT_EQ(ssDeleteVolume(txn, defined), ssOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    ASSERT_EQ(define(defined), ssOk);
+    EXPECT_EQ(statusOf(defined).megabytes, 2);
 }
 
 TEST_F(FilePool, LeavesAloneWhatIsSomebodyElses)

@@ -71,6 +71,11 @@ extern const Table<SequentialSegment> sequentialSegments;
 [[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // its row, of which nothing is left
 
 std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass);
+struct AsExtent {            // in bytes
+    std::uint64_t used = 0;  // of its capacity
+    std::uint64_t holes = 0; // its file reaches so much further
+};
+AsExtent asExtentOf(const SequentialVolume& volume, const DevClass& devClass);
 std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass); // for frames, in bytes
 bool asIsTape(const DevClass& devClass); // whose volumes end where they end, whatever was expected
 bool asIsWritable(const SequentialVolume& volume);

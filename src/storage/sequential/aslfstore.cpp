@@ -109,6 +109,7 @@ static const PvrTypeRow* typeOf(const SequentialVolume& row)
     return devClass ? pvrTypeOf(*devClass) : nullptr;
 }
 
+// The agent takes all blocks that are there for whole ones.
 static AgentVolume describe(const SequentialVolume& row, const StoragePool& pool)
 {
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
@@ -121,7 +122,7 @@ static AgentVolume describe(const SequentialVolume& row, const StoragePool& pool
             .position = row.position.value_or(""),
             .nextSegment = row.nextSegment,
             .isEmpty = !row.position,
-            .capacity = devClass ? asCapacityOf(row, *devClass) : row.capacity,
+            .capacity = devClass ? asCapacityOf(row, *devClass) + asExtentOf(row, *devClass).holes : row.capacity,
             .isNewScratch = row.name.empty(),
             .attributes = row.attributes.value_or("")};
 }

@@ -64,19 +64,26 @@ bool asIsTape(const DevClass& devClass)
     return type && type->readLabel && !type->blocksBefore;
 }
 
+// The shortest block still takes a page of the disk.
+AsExtent asExtentOf(const SequentialVolume& volume, const DevClass& devClass)
+{
+    static constexpr std::uint64_t page = 4096;
+    const PvrTypeRow* const type = pvrTypeOf(devClass);
+    if (!type || !type->blocksBefore) return {volume.written};
+    const std::uint64_t blocks = type->blocksBefore(volume.position.value_or("")), length = blocks * pvrBlockSize;
+    const std::uint64_t used = std::min(length, std::max(volume.written + blocks * pvrBlockHeader, blocks * page));
+    return {used, length - used};
+}
+
 // A tape warns before its end, and takes nothing from then on.
 std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass)
 {
     static constexpr std::uint64_t blockBytes = pvrBlockSize - pvrBlockHeader, leastWarning = 1 << 20, partOfTape = 50;
     const PvrTypeRow* const type = pvrTypeOf(devClass);
     const std::uint64_t capacity = asCapacityOf(volume, devClass);
-    if (type && type->blocksBefore) {
-        const std::uint64_t blocks = capacity / pvrBlockSize, used = type->blocksBefore(volume.position.value_or(""));
-        return (blocks - std::min(blocks, used)) * blockBytes;
-    }
-    const std::uint64_t used =
-        volume.written + (asIsTape(devClass) ? std::max(leastWarning, capacity / partOfTape) : 0);
-    return capacity - std::min(capacity, used);
+    const std::uint64_t warning = asIsTape(devClass) ? std::max(leastWarning, capacity / partOfTape) : 0;
+    const std::uint64_t left = capacity - std::min(capacity, asExtentOf(volume, devClass).used + warning);
+    return type && type->blocksBefore ? left / pvrBlockSize * blockBytes : left;
 }
 
 std::uint64_t asGrowthOf(const StoragePool& pool, const DevClass& devClass, std::uint64_t onVolumes)
@@ -132,7 +139,9 @@ private:
     std::uint64_t add(const SequentialVolume& row)
     {
         const std::uint64_t bytes = on(row);
-        (row.isScratch ? growth : left) += bytes;
+        const std::uint64_t grows = row.isScratch ? bytes : std::min(bytes, asExtentOf(row, devClass).holes);
+        growth += grows;
+        left += bytes - grows;
         return bytes;
     }
 

@@ -205,7 +205,8 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
         return ssWriteFailed;
     }
     const std::optional<std::string>& position = one.row.position;
-    const std::uint64_t capacity = asCapacityOf(row, mountPoint.devClass());
+    const DevClassPointer devClass = mountPoint.devClassPointer();
+    const std::uint64_t capacity = asCapacityOf(row, *devClass);
     if (row.endReclaim && pvrIsCommittedWORM(row.name)) { // the database is an older one, of before it was full
         passedOver.insert(row.id);
         asNoteError(row.id, VolumeAccess::readOnly);
@@ -213,7 +214,8 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     }
     const PvrMode mode = position ? PvrMode::write : PvrMode::writeEmpty;
     std::unique_ptr<PvrVolume> volume;
-    PvrRequest request{row.name, row.id, mode, capacity, isForTests(txn, row.pool), one.row.written};
+    PvrRequest request{
+        row.name, row.id, mode, capacity, isForTests(txn, row.pool), asExtentOf(one.row, *devClass).used};
     request.pool = ssPoolName(txn, row.pool);
     request.attributes = one.row.attributes.value_or("");
     request.keptDays = ssGetTxnDesc(txn)->archiveDays;

@@ -4,6 +4,7 @@
 #include "db/icvolhist.h"
 #include "device/mms/mms.h"
 #include "device/mms/mmsinventory.h"
+#include "device/pvrfile.h"
 #include "device/tape/pvrtape.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
@@ -73,7 +74,9 @@ static void giveUpData(const SequentialVolume& row, bool hasLasted)
     const PvrTypeRow* const type = typeOf(row.classId, devClass);
     if (!type || (devClass->isWorm && row.timesBegun)) return;
     const bool goesAtOnce = row.isScratch && !type->readLabel;
-    if (goesAtOnce != hasLasted) type->remove(*devClass, row.name, row.isScratch);
+    if (goesAtOnce == hasLasted) return;
+    if (type == &pvrFileType && !row.isScratch) pvrCutFile(row.name, row.capacity); // who defines it again measures it
+    type->remove(*devClass, row.name, row.isScratch);
 }
 
 static void forget(const SequentialVolume& row, const std::string& pool)
