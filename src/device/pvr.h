@@ -208,8 +208,8 @@ struct PvrTypeRow { // a device type
     PvrRc (*makeScratch)(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name);
     // One that is to be defined; pvrInUse, pvrNoVolume.
     PvrRc (*measure)(const DevClass& devClass, const std::string& name, std::uint64_t& bytes);
-    // So that no other server can define it, too; before anybody can write to it.
-    void (*claim)(const std::string& name, std::uint32_t id);
+    // So that no other server can define it, too; before anybody can write to it. Null: none could.
+    void (*claim)(const std::string& name, std::uint32_t id) = nullptr;
     // Its data is given up; others can define it again. Called while a transaction ends: it does not wait for others.
     void (*remove)(const DevClass& devClass, const std::string& name, bool isScratch);
     std::string (*fullName)(const DevClass& devClass, const std::string& name);

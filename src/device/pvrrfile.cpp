@@ -61,8 +61,6 @@ static PvrRc measure(const DevClass& devClass, const std::string&, std::uint64_t
     return pvrNoVolume;
 }
 
-static void claim(const std::string&, std::uint32_t) {}
-
 static PvrRc readLabel(const std::string& device, std::string& label)
 {
     const int error = mediumLabel(device, label);
@@ -101,7 +99,6 @@ const PvrTypeRow pvrRemovableFileType{.type = DeviceType::removableFile,
                                       .open = openVolume,
                                       .makeScratch = pvrMountScratch,
                                       .measure = measure,
-                                      .claim = claim,
                                       .remove = removeVolume,
                                       .fullName = fullName,
                                       .freeBytes = freeBytes,

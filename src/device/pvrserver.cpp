@@ -189,8 +189,6 @@ static PvrRc measure(const DevClass& devClass, const std::string& name, std::uin
     return isNew ? pvrNoVolume : pvrInUse;
 }
 
-static void claim(const std::string&, std::uint32_t) {}
-
 static void removeVolume(const DevClass& devClass, const std::string& name, bool)
 {
     smDeleteVirtualVolumeSoon(nameOn(devClass, name));
@@ -213,5 +211,5 @@ static std::string_view attributes()
     return record;
 }
 
-const PvrTypeRow pvrServerType{DeviceType::server, typeName, attributes, openVolume, makeScratch, measure, claim,
+const PvrTypeRow pvrServerType{DeviceType::server, typeName, attributes, openVolume, makeScratch, measure, nullptr,
                                removeVolume,       fullName, freeBytes,  nullptr,    true};

@@ -26,7 +26,6 @@ static PvrRc readLabel(const std::string& path, std::string& label)
 
 // None is defined: they come by themselves.
 static PvrRc measure(const DevClass&, const std::string&, std::uint64_t&) { return pvrFailed; }
-static void claim(const std::string&, std::uint32_t) {}
 
 static void removeVolume(const DevClass& devClass, const std::string& name, bool)
 {
@@ -42,7 +41,6 @@ const PvrTypeRow pvrSharedFileType{.type = DeviceType::file,
                                    .open = openVolume,
                                    .makeScratch = pvrMountScratch,
                                    .measure = measure,
-                                   .claim = claim,
                                    .remove = removeVolume,
                                    .fullName = fullName,
                                    .freeBytes = freeBytes,

@@ -98,7 +98,6 @@ static PvrRc makeScratch(const DevClass&, std::uint32_t seed, const char* ending
 }
 
 static PvrRc measure(const DevClass&, const std::string&, std::uint64_t&) { return pvrFailed; } // it makes them itself
-static void claim(const std::string&, std::uint32_t) {}
 static void removeVolume(const DevClass&, const std::string&, bool) {}
 static std::string fullName(const DevClass&, const std::string& name) { return name; }
 
@@ -119,7 +118,6 @@ const PvrTypeRow pvrCenteraType{.type = DeviceType::centera,
                                 .open = openVolume,
                                 .makeScratch = makeScratch,
                                 .measure = measure,
-                                .claim = claim,
                                 .remove = removeVolume,
                                 .fullName = fullName,
                                 .freeBytes = freeBytes,

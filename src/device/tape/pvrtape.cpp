@@ -405,8 +405,6 @@ static PvrRc measure(const DevClass& devClass, const std::string& name, std::uin
     return rc == mmsVolumeInUse ? pvrInUse : rc ? pvrUnreachable : pvrNoVolume;
 }
 
-static void claim(const std::string&, std::uint32_t) {}
-
 // What is on the tape stays until somebody writes there.
 static void removeVolume(const DevClass& devClass, const std::string& name, bool)
 {
@@ -482,7 +480,7 @@ std::vector<PvrTypeRow> pvrLabelledMedia(std::span<const TapeType> types, void (
     std::vector<PvrTypeRow> rows;
     for (const TapeType& type : types) {
         PvrTypeRow row{type.type, type.name,    newAttributes, nullptr,   pvrMountScratch, measure,
-                       claim,     removeVolume, fullName,      freeBytes, nullptr,         true};
+                       nullptr,   removeVolume, fullName,      freeBytes, nullptr,         true};
         complete(row);
         if (!rows.empty()) row.identify = nullptr; // the first one does it for its family
         rows.push_back(row);

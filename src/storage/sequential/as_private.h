@@ -225,10 +225,7 @@ public:
                             std::uint64_t gotBefore);
     void noteGot(std::int32_t pool, std::uint64_t bytes); // the transaction has a volume with so much
     static std::uint64_t gotFrom(std::int32_t pool);      // by all transactions so far
-    void end() { lessen(UINT64_MAX); }
-
-private:
-    void lessen(std::uint64_t bytes);
+    void end();
 };
 
 // ---- The part of a transaction -------------------------------------------------------------------------------------

@@ -138,7 +138,7 @@ SsRc AsAgentStore::lend(bool waits, AgentVolume& volume)
 {
     if (const SsRc rc = part.lendOutput(pool, waits)) return rc;
     const SequentialVolume& row = part.lentNow()->row;
-    if (const PvrTypeRow* const type = typeOf(row); type && !row.position && !row.name.empty())
+    if (const PvrTypeRow* const type = typeOf(row); type && type->claim && !row.position && !row.name.empty())
         type->claim(row.name, row.id);
     volume = describe(row, pool);
     return ssOk;

@@ -25,11 +25,20 @@ std::uint64_t AsRoomClaim::gotFrom(std::int32_t pool)
 
 void AsRoomClaim::noteGot(std::int32_t pool, std::uint64_t bytes)
 {
-    {
-        const Locked lock(mutex);
-        got[pool] += bytes;
-    }
-    lessen(bytes);
+    const Locked lock(mutex);
+    got[pool] += bytes;
+    const auto own = claims.find(this);
+    if (own == claims.end()) return;
+    if (own->second.bytes > bytes)
+        own->second.bytes -= bytes;
+    else
+        claims.erase(own);
+}
+
+void AsRoomClaim::end()
+{
+    const Locked lock(mutex);
+    claims.erase(this);
 }
 
 bool AsRoomClaim::take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume,
@@ -43,17 +52,6 @@ bool AsRoomClaim::take(std::int32_t pool, std::uint64_t bytes, std::uint64_t roo
     claims.erase(this);
     if (bytes) claims[this] = {pool, bytes};
     return true;
-}
-
-void AsRoomClaim::lessen(std::uint64_t bytes)
-{
-    const Locked lock(mutex);
-    const auto own = claims.find(this);
-    if (own == claims.end()) return;
-    if (own->second.bytes > bytes)
-        own->second.bytes -= bytes;
-    else
-        claims.erase(own);
 }
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------

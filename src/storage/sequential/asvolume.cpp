@@ -61,7 +61,7 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
         // Else the file could not be defined again. A cartridge stays what it was: somebody may need what is on it.
         if (aborts && !type->readLabel) type->remove(*devClass, name, false);
     });
-    type->claim(row.name, row.id);
+    if (type->claim) type->claim(row.name, row.id);
     return asNoteHistory(txn, VolHistType::stgNew, row);
 }
 
