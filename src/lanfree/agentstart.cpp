@@ -9,6 +9,13 @@
 #include "lanfree/dbsession.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
+#include "output/repository.h"
+#include "output/stream.h"
+#include "platform/clock.h"
+#include "platform/thread.h"
+#include "session/signon/adminrelay.h"
+#include "session/signon/smkind.h"
+#include "session/smcancel.h"
 #include "session/verbs/verbs.h"
 
 int smStartIdentity()
@@ -55,8 +62,55 @@ static bool greetServer()
            takeOption(exchange, "TXNGROUPMAX") && takeOption(exchange, "RESOURCETIMEOUT");
 }
 
+// ---- Until it has a path -------------------------------------------------------------------------------------------
+
+static std::atomic<bool> isAgent{false}; // for the server
+
+static int askServer()
+{
+    const OutStream unread = outOpenStream({}, catchNothing, StreamType::command);
+    ServerSession server;
+    const int rc = smServOpenSession(
+        {.server = options.agentServerName.get(), .mode = OpenMode::agentDatabase, .out = unread.get()}, server);
+    outCloseStream(unread);
+    if (rc == servOk) isAgent = true;
+    return rc;
+}
+
+// Whoever comes makes the agent ask again. So nobody waits who comes after the path has been defined.
+static bool serveEarly(SESSDESC& client)
+{
+    constexpr std::uint32_t momentMs = 20;
+    if (askServer() == servOk) {
+        while (!admGetSessionsEnabled() && !admIsHalting() && !smHasEnded(client)) threadSleep(momentMs);
+        return false;
+    }
+    if (client.clientType != ClientType::admin) return false; // is refused like any session that comes too early
+    smTellWhyNotYet(client, outMsgIdentifier(AGENT_AWAITS_PATH.number) + ' ' +
+                                outGetMsgText(AGENT_AWAITS_PATH, admGetServerName(), options.agentServerName.get()));
+    return true;
+}
+
+// What else is wrong with the server shows when the agent begins to work with it.
+static void awaitPath()
+{
+    constexpr std::uint32_t momentMs = 100;
+    constexpr std::uint64_t minuteNs = 60'000'000'000;
+    if (askServer() != servNoPath) return;
+    outMsgf(AGENT_AWAITS_PATH, admGetServerName(), options.agentServerName.get());
+    smServeEarly = serveEarly;
+    std::uint64_t askedNs = clockMonotonicNs();
+    while (!isAgent && !admWaitForHalt(momentMs)) {
+        if (clockMonotonicNs() - askedNs < minuteNs) continue;
+        (void)askServer();
+        askedNs = clockMonotonicNs();
+    }
+}
+
 int smConnectToServer()
 {
+    awaitPath();
+    if (admIsHalting()) return 0;
     if (greetServer() && admReadSettings() == admOk) return 0;
     outMsgf(AGENT_SERVER_AWAY, options.agentServerName.get());
     return 1;

@@ -6,7 +6,6 @@
 #include "command/admadmin.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"
-#include "nas/na.h" // knows which servers reach drives by themselves
 #include "server/smdbserver_private.h"
 #include "session/agentattr.h"
 #include "session/signon/smsignon.h"
@@ -105,19 +104,10 @@ static void describe(const NodeOpen& node, Record& record)
     agentPutText(record, domain, fixedSize, node.domain);
 }
 
-// Partners of other kinds have passwords here, too, but no business with nodes. An agent can be started before its paths
-// are defined: until then only administrators get in there who prove themselves at this server.
-static bool hasPath(const SESSDESC& agent)
-{
-    std::vector<PathPointer> paths;
-    return naListPathsFrom({agent.id}, paths) == naOk && !paths.empty();
-}
-
 static std::uint32_t openNode(SESSDESC& sess, Question question, Record& record)
 {
     const std::string name(question[reqName]);
     NodeOpen node;
-    if (!hasPath(sess)) return admNotAuthorized;
     if (const AdmAnswer answer = admOpenNode(name, question[vb::LFAttrMgr::platform], sess.sessNum, node))
         return answer;
     beginUse({sess.id, UseKind::node, name});
@@ -132,10 +122,9 @@ static std::uint32_t endNode(SESSDESC& sess, Question question, Record&)
     return admOk;
 }
 
-static std::uint32_t noteNodeSignOn(SESSDESC& sess, Question question, Record&)
+static std::uint32_t noteNodeSignOn(SESSDESC&, Question question, Record&)
 {
     SignOnNote note;
-    if (!hasPath(sess)) return admNotAuthorized;
     note.platform = question[vb::LFAttrMgr::platform];
     note.osLevel = question[osLevel];
     note.level = {question[version2], question[release], question[level], question[sublevel]};
@@ -149,8 +138,7 @@ static std::uint32_t openAdmin(SESSDESC& sess, Question question, Record& record
     AdminOpen admin;
     if (const AdmAnswer answer = admOpenAdmin(name, admin)) return answer;
     beginUse({sess.id, UseKind::admin, name});
-    if (!hasPath(sess) || admAuthSystem(name) != admNotAuthorized)
-        smForget(admin.password); // he proves it here, through the agent
+    if (admAuthSystem(name) != admNotAuthorized) smForget(admin.password); // he proves it here, through the agent
     record.resize(fixedSize);
     putByte(record, passwordExpired, admin.passwordExpired);
     agentPutText(record, password, fixedSize, admin.password);

@@ -2,6 +2,7 @@
 // whose session this is, and from then on it is that client's. Whatever else only agents say is answered here.
 #include "command/admres.h"
 #include "messages/lanfree.h"
+#include "nas/na.h"
 #include "node/node.h"
 #include "output/outmsg.h"
 #include "server/smagent.h"
@@ -39,8 +40,16 @@ static void serveAgent(SESSDESC& sess, SignOn& signOn)
     DoSignOnByAgent(sess, verb, signOn);
 }
 
+// Its paths tell which drives and folders it reaches by itself.
+static bool hasPath(const std::string& server)
+{
+    std::vector<PathPointer> paths;
+    return naListPathsFrom({server}, paths) == naOk && !paths.empty();
+}
+
 // It belongs to the program, so that no start step is needed.
 static const bool isServed = [] {
+    smIsAgent = hasPath;
     for (const SessionKind kind : {SessionKind::agentNode, SessionKind::agentProxy})
         smRegisterSession(kind, serveAgent);
     return true;

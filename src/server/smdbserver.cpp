@@ -5,6 +5,7 @@
 
 #include "command/admres.h"
 #include "device/pvrmanager.h"
+#include "messages/lanfree.h"
 #include "output/outmsg.h"
 #include "server/smagent.h"
 #include "server/smdbserver_private.h"
@@ -75,8 +76,20 @@ static constexpr AgentVerb agentVerbs[] = {
     {VB_PmUnLoadDomain, DoUnLoadDomain},
 };
 
+// It has signed on, and its last path has been deleted since.
+static bool isNoAgentAnyMore(SESSDESC& sess, const Verb& verb)
+{
+    const bool beginsWork = verb.code() == VB_BeginTxn || verb.code() == VB_LFAttrMgr;
+    if (!beginsWork || smIsAgent(sess.id)) return false;
+    outMsgf(SM_STA_NO_PATH, static_cast<int>(sess.sessNum), sess.id);
+    smAbortStaTxns(sess.id);
+    smEndAgentUses(sess.id);
+    return true;
+}
+
 static bool serve(SESSDESC& sess, const Verb& verb)
 {
+    if (isNoAgentAnyMore(sess, verb)) return false;
     for (const AgentVerb& row : agentVerbs)
         if (row.code == verb.code()) return row.serve(sess, verb);
     smOutOfSequence(sess, verb);

@@ -219,6 +219,7 @@ static void signOnPeer(SESSDESC& sess, const Verb& verb)
     SignOnCode code = checkName(sess);
     if (!code) code = checkRetention(sess);
     if (code) return (void)smSendSignOnResp(sess, code);
+    if (const auto serve = smServeEarly.load(); serve && serve(sess)) return;
 
     const std::optional<bool> isAuthorized = sess.connection->authorize(sess.id, sess.owner);
     code = checkConsoleName(sess, isAuthorized.value_or(false));

@@ -58,6 +58,7 @@
 #include "session/methods/comminit.h"
 #include "session/methods/ssl.h"
 #include "session/session.h"
+#include "session/signon/smkind.h"
 #include "session/smmonitor.h"
 #include "session/volumes/virtualvolume.h"
 #include "start/engine.h"
@@ -232,6 +233,7 @@ static int startConsole(const StartRequest& request) { return request.console ? 
 static int openSessions(const StartRequest& request)
 {
     admSetSessionsEnabled(allSessions | systemSessions);
+    smServeEarly = nullptr;
     outMsgf(START_READY, request.key);
     return 0;
 }

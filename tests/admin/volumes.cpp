@@ -402,6 +402,7 @@ TEST_F(PoolRestores, BringsBackWhatAnAuditHasFoundAndThenTheWholeDisk)
     run("DEFINE VOLUME BACKUPPOOL two FORMATSIZE=9 WAIT=YES");
     run("VARY OFFLINE one WAIT=YES");
     ASSERT_EQ(fileRemove(psInInstance("one")), 0);
+    run("SETOPT MOVEBATCHSIZE 1"); // so that something is left when they are cancelled
     pointHold("movement.beforeCommit");
     run("RESTORE VOLUME one MAXPROCESS=3");
     ASSERT_TRUE(pointAwait("movement.beforeCommit"));

@@ -89,3 +89,20 @@ TEST_F(AgentAdministration, IsOpenToWhomTheServerKnows)
     EXPECT_EQ(run("JOE", "set accounting on").rc, RC_OK);
     EXPECT_TRUE(untilTrue([] { return adminDirectory.usesOf("JOE") == 0; }));
 }
+
+TEST_F(AgentAdministration, WaitsForAPath)
+{
+    const auto annGetsIn = [this] { return TestClient(agent.connect()).enter({.name = "ANN"}, "anns"); };
+    EXPECT_TRUE(annGetsIn());
+    EXPECT_EQ(commit([](tmTxnDesc* txn) { return naDeleteAllPaths(txn, {"SHARED", "DRIVE"}) ? admInternal : admOk; }),
+              admOk);
+    EXPECT_FALSE(annGetsIn()); // it is no agent any more
+
+    agent.stop();
+    agent.start(AGENT_AWAITS_PATH);
+    EXPECT_TRUE(run("JOE", "query status").says(AGENT_AWAITS_PATH));
+    EXPECT_FALSE(TestClient(agent.connect()).enter(asAdmin("JOE"), "wrong"));
+    EXPECT_FALSE(annGetsIn());
+    definePathFrom("AGENT1");
+    EXPECT_TRUE(annGetsIn()); // who comes first after that
+}

@@ -5,6 +5,7 @@
 #include "session/signon/outbound.h"
 #include "session/signon/smrequest.h"
 #include "session/signonfixture.h"
+#include "support/agentpath.h"
 
 // ---- Administrators as nodes ---------------------------------------------------------------------------------------
 
@@ -280,6 +281,8 @@ TEST_F(SignOns, StorageAgentsShowTheKeyThatWasAgreedOn)
                       txn, {.name = "AGENT", .highAddress = "there", .lowAddress = "1", .password = "a", .key = "KEY"});
               }),
               admOk);
+    EXPECT_EQ(TestPeer().signOn(asServer(SessionKind::agentProxy, "AGENT")), signOnNotAllowed); // no path begins there
+    definePathFrom("AGENT");
     const auto attempt = [](std::uint16_t mode, const char* key, const char* serverPassword) {
         told();
         TestPeer agent;

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "buildfolder.h"
-#include "messages/start.h"
 #include "platform/file.h"
 #include "session/methods/tcp.h"
 #include "support/server.h"
@@ -37,11 +36,11 @@ void TestProgram::prepare(const std::string& words)
     EXPECT_EQ(std::system((program + words + " >" + (folder / "log")).c_str()), 0) << words << "\n" << told();
 }
 
-void TestProgram::start()
+void TestProgram::startUntil(unsigned number)
 {
     EXPECT_EQ(fileReplace(folder / "log", ""), 0); // what it said before must not count
     console = popen((program + ">" + (folder / "log")).c_str(), "w");
-    EXPECT_TRUE(says(START_READY)) << told();
+    EXPECT_TRUE(awaits(number)) << told();
 }
 
 void TestProgram::type(const std::string& command)

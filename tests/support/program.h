@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <string>
 
+#include "messages/start.h"
 #include "output/message.h"
 #include "session/methods/comm.h"
 #include "support/testfolder.h"
@@ -23,7 +24,8 @@ public:
     TestProgram& operator=(const TestProgram&) = delete;
 
     void prepare(const std::string& words); // another start mode
-    void start();
+    void start() { start(START_READY); }
+    template <typename... I> void start(Message<I...> awaited) { startUntil(awaited.number); }
     void stop();
     void type(const std::string& command);
     template <typename... I> bool says(Message<I...> message) { return awaits(message.number); }
@@ -32,6 +34,7 @@ public:
     const int port;
 
 private:
+    void startUntil(unsigned number);
     std::string told() const;
     bool awaits(unsigned number); // false: not within ten seconds
 

@@ -1,12 +1,16 @@
 #include "session/signon/adminrelay.h"
 
+#include <cstring>
 #include <map>
 
+#include "command/rc.h"
 #include "kernel/options.h"
 #include "lanfree/smattrs.h" // the server tells the session's key
 #include "messages/session.h"
+#include "output/stream.h"
 #include "session/signon/outbound_private.h"
 #include "session/signon/smauth.h"
+#include "session/signon/smkind_private.h"
 #include "session/signon/smsignon.h"
 #include "session/smstranger.h"
 #include "session/verbs/verbs.h"
@@ -59,20 +63,60 @@ static bool passProof(SESSDESC& client, SESSDESC& server)
     return answer.code() == VB_SignOnAuth && pass(client, server);
 }
 
+static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
+{
+    if (!client.funcMap.has(canAes)) return refuse(client, SESS_REFU_DLCLIENT);
+    if (smBeginSignOn(server, mustProve)) return refuse(client, SESS_REFU_SERVER_AWAY);
+    if (mustProve && !passProof(client, *server.sess)) return authFailed;
+    const Verb verdict = server.receive(VB_AuthResult);
+    if (verdict[vb::AuthResult::result] != static_cast<std::uint8_t>(AuthVerdict::accepted))
+        return refuse(client, SESS_REFU_BADPASSW_ADMIN);
+    return authOk;
+}
+
+static ServOpen asHimself(const SESSDESC& client)
+{
+    return {.server = options.agentServerName.get(), .mode = OpenMode::routedCommand, .connectAs = client.id};
+}
+
 int smProveAtServer(SESSDESC& client)
 {
     bool mustProve = false;
-    if (!client.funcMap.has(canAes)) return refuse(client, SESS_REFU_DLCLIENT);
-    const auto server = std::make_shared<SmServSess>(
-        ServOpen{.server = options.agentServerName.get(), .mode = OpenMode::routedCommand, .connectAs = client.id});
-    if (smBeginSignOn(*server, mustProve)) return refuse(client, SESS_REFU_SERVER_AWAY);
-    if (mustProve && !passProof(client, *server->sess)) return authFailed;
-    const Verb verdict = server->receive(VB_AuthResult);
-    if (verdict[vb::AuthResult::result] != static_cast<std::uint8_t>(AuthVerdict::accepted))
-        return refuse(client, SESS_REFU_BADPASSW_ADMIN);
+    const auto server = std::make_shared<SmServSess>(asHimself(client));
+    if (const int rc = prove(client, *server, mustProve)) return rc;
     if (mustProve && !smAskSessionKey(client.id, client.key)) return refuse(client, SESS_REFU_SERVER_AWAY);
     server->sess->key = client.key;
     const Locked locked(mutex);
     relays[client.sessNum] = server;
     return authOk;
+}
+
+// ---- Before the agent can work -------------------------------------------------------------------------------------
+
+// The output of a command that has failed with this text.
+static std::vector<std::byte> asOutput(std::string_view text)
+{
+    std::vector<std::byte> output(3 + text.size() + 7);
+    const std::span<std::byte> end = std::span(output).last(7);
+    output[0] = static_cast<std::byte>(RecordKind::text);
+    putBe16(&output[1], static_cast<std::uint16_t>(text.size()));
+    std::memcpy(&output[3], text.data(), text.size());
+    end[0] = static_cast<std::byte>(RecordKind::end);
+    putBe16(&end[1], RC_ERROR);
+    return output;
+}
+
+// The key of his session is known to the server alone, so nobody here can read what he wants.
+void smTellWhyNotYet(SESSDESC& client, const std::string& reason)
+{
+    bool mustProve = false;
+    SmServSess server(asHimself(client));
+    client.authRequired = true;
+    if (smSendSignOnResp(client, signOnAccepted) != 0 || prove(client, server, mustProve) != authOk ||
+        smSendAuthResult(client, AuthVerdict::accepted) != 0)
+        return;
+    smNoteSignedOn(client);
+    VerbBuilder answer(VB_AdmCmdResp);
+    answer.set(vb::AdmCmdResp::output, asOutput(reason));
+    while (SmRecvVerb(client).code() == VB_AdmCmd && SmSendVerb(client, answer) == 0) {}
 }

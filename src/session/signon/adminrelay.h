@@ -9,4 +9,6 @@
 
 // AuthRc. Whoever is refused has been told.
 [[nodiscard]] int smProveAtServer(SESSDESC& client);
+// Lets him in and tells him, whatever he wants, why the agent cannot work yet.
+void smTellWhyNotYet(SESSDESC& client, const std::string& reason);
 std::shared_ptr<SmServSess> smSessionAtServer(std::uint32_t client); // of an administrator's session here; null: none

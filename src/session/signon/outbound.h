@@ -88,6 +88,7 @@ enum ServRc {
     servPasswordExpired = 5,
     servBadCredentials = 6, // of the administrator who signs on; told like all the others
     servUnreachable = 8,
+    servNoPath = 9, // this server is no storage agent as long as no path from it is defined there
 };
 [[nodiscard]] int smServOpenSession(const ServOpen& request, ServerSession& opened);
 

@@ -68,6 +68,8 @@ static std::array<SessionRoutine, 22> routines = [] { // the others are filled w
 }();
 
 ScheduledSessions smScheduledSessions;
+bool (*smIsAgent)(const std::string& server) = nullptr;
+std::atomic<bool (*)(SESSDESC& sess)> smServeEarly{nullptr};
 
 void smRegisterSession(SessionKind kind, SessionRoutine routine) { routines[placeOf(kind)] = routine; }
 

@@ -2,6 +2,8 @@
 // routine that the kind's component has registered when it started.
 #pragma once
 
+#include <atomic>
+
 #include "session/signon/smsignon.h"
 
 enum class KeyState : std::uint8_t { // of the verification key that two servers have agreed on
@@ -40,6 +42,12 @@ void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client,
 
 using SessionRoutine = void (*)(SESSDESC& sess, SignOn& signOn);  // returns when the session is over
 void smRegisterSession(SessionKind kind, SessionRoutine routine); // again: the new one counts
+
+// Whether a server is a storage agent. Others have passwords here, too, but no business with tables and nodes.
+extern bool (*smIsAgent)(const std::string& server);
+
+// Before a program's start is complete, this serves who signs on. False: he can come in like everybody else.
+extern std::atomic<bool (*)(SESSDESC& sess)> smServeEarly;
 
 // Whoever plans the sessions of client schedules counts them and may refuse one. The end is told once for every begin
 // that was accepted.

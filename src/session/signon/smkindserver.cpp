@@ -163,9 +163,17 @@ static bool hasGoodLevel(SESSDESC& sess)
     return false;
 }
 
+static bool isAgent(SESSDESC& sess)
+{
+    if (smIsAgent && smIsAgent(sess.id)) return true;
+    smTell(SM_STA_NO_PATH, static_cast<int>(sess.sessNum), sess.id);
+    (void)smSendSignOnResp(sess, signOnNotAllowed);
+    return false;
+}
+
 void DoDbServer(SESSDESC& sess, SignOn& signOn)
 {
-    if (hasGoodLevel(sess)) smServerSetup(sess, signOn);
+    if (hasGoodLevel(sess) && isAgent(sess)) smServerSetup(sess, signOn);
 }
 
 // ---- Registration --------------------------------------------------------------------------------------------------

@@ -75,6 +75,9 @@ static constexpr ReasonRow adminReasons[] = {
     {reasonAuthentication, RESP_ADMIN_PW_WRONG},
 };
 
+// Servers refuse each other as such only where one wants to work as a storage agent.
+static constexpr ReasonRow agentReasons[] = {{signOnNotAllowed, RESP_NOT_AUTH}};
+
 static const ReasonRow* findReason(std::span<const ReasonRow> rows, int reason)
 {
     const auto row =
@@ -84,7 +87,9 @@ static const ReasonRow* findReason(std::span<const ReasonRow> rows, int reason)
 
 static Message<> reasonText(ClientType who, int reason)
 {
-    const ReasonRow* row = who == ClientType::admin ? findReason(adminReasons, reason) : nullptr;
+    const ReasonRow* row = who == ClientType::admin    ? findReason(adminReasons, reason)
+                           : who == ClientType::server ? findReason(agentReasons, reason)
+                                                       : nullptr;
     if (!row) row = findReason(serverReasons, reason);
     return row ? row->text : RESP_INTERNAL_ERROR;
 }
@@ -319,7 +324,7 @@ static int signOn(SmServSess& server, const OpenModeRow& mode, bool& mustProve)
         [[fallthrough]];
     default:
         server.isLost = true; // it has closed the conversation
-        return refuse(server, result, servRefused);
+        return refuse(server, result, isServer && result == signOnNotAllowed ? servNoPath : servRefused);
     }
 }
 
