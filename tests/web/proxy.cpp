@@ -1,4 +1,5 @@
 // A web proxy gets pages over a session of its own, where no verbs are after the sign-on.
+#include "command/admaes.h"
 #include "support/client.h"
 #include "support/server.h"
 
@@ -12,7 +13,7 @@ public:
         VerbBuilder first(VB_ProxyClient);
         EXPECT_TRUE(send(std::move(first.set(vb::ProxyClient::adminName, "joe"))));
         EXPECT_EQ(answerToSignOn(), signOnAccepted);
-        EXPECT_EQ(prove("joes"), AuthVerdict::accepted);
+        verdict = prove("joes");
     }
     std::string ask(std::string request) // the line, and the page behind it
     {
@@ -30,6 +31,7 @@ public:
         EXPECT_TRUE(sess.connection->receive(sent) && smDecrypt(sess.key, sent, page));
         return answer + '\n' + reinterpret_cast<const char*>(page.data()); // a zero byte ends it
     }
+    AuthVerdict verdict{};
 };
 } // namespace
 
@@ -38,7 +40,11 @@ TEST(Proxy, GetsEachPageForItself)
     static constexpr const char* page = R"(HTML "/" PROXYURL="http://proxy")";
     TestServer server;
     server.addSystemAdmin("JOE", "joes");
+    admNoteAes(AdmParty::admin, "JOE");
+    EXPECT_EQ(WebProxy(server).verdict, AuthVerdict::refused); // which a stranger could be
+    EXPECT_TRUE(TestClient(server.connect()).enter(asAdmin("JOE"), "joes"));
     WebProxy proxy(server);
+    EXPECT_EQ(proxy.verdict, AuthVerdict::accepted);
     const std::string first = proxy.ask(page);
     EXPECT_TRUE(first.starts_with("RC_OK ")) << first;
     EXPECT_NE(first.find("\nHTTP/1.0 200 OK\nServer: "), std::string::npos) << first;

@@ -22,11 +22,14 @@ static bool usesAes(const SESSDESC& sess, ClientType type)
 }
 
 // The answer to somebody who may use DES lets him find the password at home. So a name that knows AES is not asked for
-// less, which nobody can prove then: it counts as a wrong password.
+// less, which nobody can prove then: it counts as a wrong password. Web proxies know nothing else: one is believed where
+// the administrator himself has signed on.
 static std::string_view provable(const SESSDESC& sess, AdmParty party, std::string_view name, std::string_view password,
                                  bool aes)
 {
+    const bool isProxy = sess.kind == SessionKind::none;
     if (aes || !IsAesAvailable() || password.empty() || !admHasUsedAes(party, name)) return password;
+    if (isProxy && smHasProvedThere(sess, name)) return password;
     smTellRefusal(sess, SESS_REFU_DLCLIENT);
     return {};
 }

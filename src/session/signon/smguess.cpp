@@ -12,7 +12,8 @@ namespace
 {
 struct Tries {
     unsigned wrong = 0;
-    std::uint64_t nextTurnNs = 0;
+    std::uint64_t nextTurnNs = 0; // or the last one, when no turns are needed
+    bool hasProved = false;
 };
 using Guesser = std::pair<std::string, std::string>; // address and name
 } // namespace
@@ -52,15 +53,19 @@ void smNoteTry(const SESSDESC& sess, std::string_view name, bool isRight)
     constexpr std::size_t most = 10'000;
     const Guesser guesser = guesserOf(sess, name);
     const Locked locked(mutex);
-    if (isRight) {
-        guessers.erase(guesser);
-        return;
-    }
     if (guessers.size() >= most && !guessers.contains(guesser))
         guessers.erase(std::min_element(guessers.begin(), guessers.end(), [](const auto& one, const auto& other) {
             return one.second.nextTurnNs < other.second.nextTurnNs;
         }));
     Tries& tries = guessers[guesser];
-    tries.wrong++;
+    tries.wrong = isRight ? 0 : tries.wrong + 1;
+    tries.hasProved |= isRight;
     tries.nextTurnNs = std::max(tries.nextTurnNs, clockMonotonicNs());
+}
+
+bool smHasProvedThere(const SESSDESC& sess, std::string_view name)
+{
+    const Locked locked(mutex);
+    const auto known = guessers.find(guesserOf(sess, name));
+    return known != guessers.end() && known->second.hasProved;
 }

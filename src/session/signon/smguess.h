@@ -8,3 +8,5 @@
 
 [[nodiscard]] bool smAwaitTurn(SESSDESC& sess, std::string_view name); // false: too many wait already, or it has ended
 void smNoteTry(const SESSDESC& sess, std::string_view name, bool isRight);
+// From the session's address, since the server has started and as far as it remembers.
+bool smHasProvedThere(const SESSDESC& sess, std::string_view name);
