@@ -1,7 +1,10 @@
 // The first page: what an administrator asks each morning, answered from the tables of the server.
+#include "command/queryright.h"
 #include "device/mms/mmsrequest.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
 #include "web/htpages.h"
 
 namespace
@@ -39,6 +42,56 @@ static const Question questions[] = {
      {{"VOLUME", false,
        "SELECT VOLUME_NAME,ACCESS,LOCATION FROM VOLUMES WHERE ACCESS='UNAVAILABLE' OR ERROR_STATE='YES'"}}}};
 
+// ---- Answers -------------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Answer {
+    std::vector<IdRow> rows{}; // the first ones
+    int count = 0;
+};
+using Answers = std::map<const Source*, Answer>;
+} // namespace
+
+static pkMutex mutex{"&HTV->morning"};
+static std::shared_ptr<const Answers> kept GUARDED_BY(mutex);
+static std::uint64_t keptUntilNs GUARDED_BY(mutex) = 0;
+
+static Answer ask(tmTxnDesc* txn, const std::string& administrator, const Source& source)
+{
+    constexpr std::size_t mostRows = 10;
+    Answer answer;
+    const auto take = [&answer](const IdRow& row) {
+        if (answer.rows.size() < mostRows) answer.rows.push_back(row);
+        answer.count++;
+        return true;
+    };
+    (void)IdExecSQL(txn, administrator, source.select, take);
+    return answer;
+}
+
+// Everybody who may ask gets the same. What took long to find is kept for a while, so that the server spends little of
+// its time on this, however much it has to read and however many look.
+static std::shared_ptr<const Answers> findAnswers(tmTxnDesc* txn, const std::string& administrator)
+{
+    constexpr std::uint64_t timesAsLong = 20, longestNs = 10'000'000'000;
+    const std::uint64_t begunNs = clockMonotonicNs();
+    {
+        const Locked locked(mutex);
+        if (begunNs < keptUntilNs) return kept;
+    }
+    const auto found = std::make_shared<Answers>();
+    for (const Question& question : questions)
+        for (const Source& source : question.sources) (*found)[&source] = ask(txn, administrator, source);
+    const std::uint64_t now = clockMonotonicNs();
+    const Locked locked(mutex);
+    kept = found;
+    keptUntilNs = now + std::min(timesAsLong * (now - begunNs), longestNs);
+    return found;
+}
+
+// ---- The page ------------------------------------------------------------------------------------------------------
+
 static void writeRow(HtPage& page, const Source& source, const IdRow& row)
 {
     const std::string name = row[0].value_or("-");
@@ -53,27 +106,29 @@ static void writeRow(HtPage& page, const Source& source, const IdRow& row)
     page.html << "</tr>\n";
 }
 
-static int writeRows(HtPage& page, tmTxnDesc* txn, const Source& source) // how many there are
+static void writeAnswer(HtPage& page, const Source& source, const Answer& answer)
 {
-    constexpr int mostRows = 10;
-    int count = 0;
-    const auto take = [&](const IdRow& row) {
-        if (count == 0) page.html << "<div class=\"wide\"><table>";
-        if (count++ < mostRows) writeRow(page, source, row);
-        return true;
-    };
-    (void)IdExecSQL(txn, page.visitor.administrator(), source.select, take);
-    if (count) page.html << "</table></div>";
-    if (count > mostRows) page.html << "<p>" << outGetMsgText(HT_MORE, count - mostRows) << "</p>";
-    return count;
+    if (answer.rows.empty()) return;
+    page.html << "<div class=\"wide\"><table>";
+    for (const IdRow& row : answer.rows) writeRow(page, source, row);
+    page.html << "</table></div>";
+    if (const int more = answer.count - static_cast<int>(answer.rows.size()))
+        page.html << "<p>" << outGetMsgText(HT_MORE, more) << "</p>";
 }
 
 void HtMorning(HtPage& page, tmTxnDesc* txn)
 {
+    const std::string& administrator = page.visitor.administrator();
+    if (admMayQuery(administrator)) return;
+    const std::shared_ptr<const Answers> answers = findAnswers(txn, administrator);
     for (const Question& question : questions) {
         int count = 0;
         page.html << "<h2>" << question.title << "</h2>";
-        for (const Source& source : question.sources) count += writeRows(page, txn, source);
+        for (const Source& source : question.sources) {
+            const Answer& answer = answers->at(&source);
+            writeAnswer(page, source, answer);
+            count += answer.count;
+        }
         if (question.title.number == ID_WAITING.number && MmsHasOpRequests())
             HtRunCommands(page, {"QUERY REQUEST"});
         else if (!count)

@@ -209,6 +209,18 @@ TEST_F(Browser, FindsAndOrdersWhatListsShow)
     EXPECT_EQ(get("/class/ACTIVITYLOG?day=2001-01-01").find("REGISTER NODE"), std::string::npos);
 }
 
+TEST_F(Browser, TheFirstPageFollowsWhatItTells)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    signOn("joe", "joes");
+    const auto tellsOfAnn = [this] { return get("/").find("href=\"/class/NODE/object/ANN\"") != std::string::npos; };
+    EXPECT_FALSE(tellsOfAnn());
+    joe.run("REGISTER NODE ANN secretword"); // who has no backup
+    EXPECT_TRUE(untilTrue(tellsOfAnn, 30'000));
+    joe.run("REMOVE NODE ANN");
+    EXPECT_TRUE(untilTrue([&] { return !tellsOfAnn(); }, 30'000));
+}
+
 TEST_F(Browser, LeadsToTheProcessThatACommandHasBegun)
 {
     signOn("joe", "joes");
