@@ -792,7 +792,7 @@ bool isExpected(const AdminReply& reply)
 {
     static constexpr AdmRc expected[] = {RC_OK, RC_NOTFOUND, RC_INUSE, RC_ISREFERENCED, RC_NOTAVAILABLE, RC_CANCELED};
     return std::find(std::begin(expected), std::end(expected), reply.rc) != std::end(expected) ||
-           reply.says(ADM_DBBKUP_FULL_REQUIRED) || reply.says(IM_EXPIRE_RUNNING);
+           reply.says(IM_EXPIRE_RUNNING);
 }
 
 void administrate()

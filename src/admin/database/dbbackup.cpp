@@ -239,18 +239,18 @@ AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClas
     return devClass ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
 }
 
-// Unless somebody has asked for a type, all of the database is backed up when its changes alone would not do.
-static AdmRc begin(const admCmdDesc& cmd, std::optional<IcBackupType> wanted, std::shared_ptr<BackupStatus>& status)
+// All of the database is backed up when its changes alone would not do: a schedule that is refused each night leaves
+// nothing to restore.
+static AdmRc begin(const admCmdDesc& cmd, IcBackupType type, std::shared_ptr<BackupStatus>& status)
 {
-    status = std::make_shared<BackupStatus>(wanted.value_or(IcBackupType::incremental));
+    status = std::make_shared<BackupStatus>(type);
     status->backup = std::make_unique<IcBackup>(status->type, status->progress);
     const IcRc rc = status->backup->begin();
     if (rc == icOk) return RC_OK;
     status->backup = nullptr;
     switch (rc) {
     case icFullRequired:
-        if (!wanted) return begin(cmd, IcBackupType::full, status);
-        return admRefuse(cmd, static_cast<AdmRc>(18), ADM_DBBKUP_FULL_REQUIRED); // fixed; has no name
+        return begin(cmd, IcBackupType::full, status);
     case icBusy:
         return admRefuse(cmd, RC_INUSE, ADM_DBOP_IN_PROGRESS);
     case icRecordsMoved:
@@ -262,7 +262,7 @@ static AdmRc begin(const admCmdDesc& cmd, std::optional<IcBackupType> wanted, st
 
 static AdmRc backUpDatabase(admCmdDesc& cmd)
 {
-    std::optional<IcBackupType> type;
+    auto type = IcBackupType::incremental;
     AsSdVolumes volumes;
     std::string className;
     bool waits = false, isDouble = true;
