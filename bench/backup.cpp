@@ -8,7 +8,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <map>
 
@@ -35,6 +37,10 @@ namespace
 void need(bool works, const char* what)
 {
     if (!works) fail(std::string("It failed to ") + what + ".");
+}
+void needFile(bool works, const std::string& path)
+{
+    if (!works) fail(path + " cannot be used: " + std::strerror(errno) + ".");
 }
 void needSession(bool isServed)
 {
@@ -70,6 +76,28 @@ const char* wordsFor(int reason)
         return "the copy in another storage pool cannot be written";
     default:
         return "something went wrong there";
+    }
+}
+
+std::string wordsForSignOn(int code)
+{
+    switch (code) {
+    case signOnUnknown:
+        return "it is not registered";
+    case signOnExpired:
+        return "its password has expired, and UPDATE NODE gives it a new one";
+    case signOnLocked:
+        return "it is locked";
+    case signOnNoRoom:
+        return "too many others work there now";
+    case signOnNotNow:
+        return "no nodes may work there now";
+    case signOnNoDbSpace:
+        return "the database is full";
+    case signOnNoLogSpace:
+        return "the recovery log is full";
+    default:
+        return "docs/protocol.md tells what result " + std::to_string(code) + " means";
     }
 }
 
@@ -114,7 +142,7 @@ Attributes attributesOf(const std::string& path)
 {
     struct stat status {
     };
-    need(lstat(path.c_str(), &status) == 0, "read the attributes of a file");
+    needFile(lstat(path.c_str(), &status) == 0, path);
     Attributes read{status.st_mode, status.st_uid, status.st_gid,
                     status.st_mtim.tv_sec * 1'000'000'000LL + status.st_mtim.tv_nsec};
     if (S_ISREG(status.st_mode)) read.size = static_cast<std::uint64_t>(status.st_size);
@@ -143,8 +171,7 @@ public:
             {.name = node, .functions = functions, .hostName = socketHostName(), .hostAddress = ownAddress});
         needSession(code >= 0);
         if (code != signOnAccepted && code != signOnAfterCancel)
-            fail("The server does not let the node in, result " + std::to_string(code) +
-                 ": is it registered? docs/protocol.md tells what the results mean.");
+            fail("The server does not let node " + node + " in: " + wordsForSignOn(code) + ".");
         const AuthVerdict verdict = client.prove(password ? password : "");
         needSession(verdict != AuthVerdict{});
         if (verdict != AuthVerdict::accepted) fail("The password is wrong: is the node's in KORB_PASSWORD?");
@@ -281,10 +308,11 @@ private:
     void sendContents(const std::string& path, std::uint64_t size)
     {
         const int file = open(path.c_str(), O_RDONLY);
-        need(file >= 0, "open a file");
+        needFile(file >= 0, path);
         for (std::uint64_t left = size; left > 0;) {
             const auto count = static_cast<std::size_t>(std::min<std::uint64_t>(left, buffer.size()));
-            need(read(file, buffer.data(), count) == static_cast<ssize_t>(count), "read a file that is changing");
+            if (read(file, buffer.data(), count) != static_cast<ssize_t>(count))
+                fail(path + " changes while it is read.");
             std::array<std::byte, longVerbHeader> header{};
             verbWriteHeader(header.data(), VB_ExtendedData, header.size() + count);
             needSession(smSendParts(client.sess, header, std::span(buffer).first(count)));
@@ -296,10 +324,12 @@ private:
     {
         need(hear().code() == VB_BeginObjData, "get a file");
         const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
-        need(file >= 0 && SmBeginDataRecv(client.sess) == 0, "create a file");
+        needFile(file >= 0, path);
+        needSession(SmBeginDataRecv(client.sess) == 0);
         for (std::size_t got = buffer.size(); got == buffer.size();) {
             needSession(SmRecvNextData(client.sess, buffer, got) == 0);
-            need(write(file, buffer.data(), got) == static_cast<ssize_t>(got), "write a file");
+            errno = ENOSPC; // when not all is written
+            needFile(write(file, buffer.data(), got) == static_cast<ssize_t>(got), path);
             bytes += got;
         }
         close(file);
@@ -358,10 +388,17 @@ void setAttributes(const std::string& path, const Attributes& as)
     utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
+void makeEmpty(const std::string& path)
+{
+    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
+    needFile(file >= 0, path);
+    close(file);
+}
+
 std::size_t restore(BackupClient& client, const std::string& to)
 {
-    if (!client.findFs()) fail("Nothing is stored of this folder. Name it as it was when you backed it up.");
     const std::map<std::string, Stored> stored = client.query();
+    if (stored.empty()) fail("Nothing is stored of this folder. Name it as it was when you backed it up.");
     std::vector<std::pair<std::string, Stored>> files;
     fs::create_directories(to);
     for (const auto& [name, one] : stored) { // folders come before what is in them
@@ -372,9 +409,9 @@ std::size_t restore(BackupClient& client, const std::string& to)
         else if (S_ISLNK(as.mode))
             fs::create_symlink(as.link, to + name);
         else if (S_ISFIFO(as.mode))
-            need(mkfifo((to + name).c_str(), 0600) == 0, "create a pipe");
+            needFile(mkfifo((to + name).c_str(), 0600) == 0, to + name);
         else if (as.size == 0)
-            close(open((to + name).c_str(), O_WRONLY | O_CREAT, 0600));
+            makeEmpty(to + name);
         else
             files.emplace_back(name, one);
     }
@@ -392,7 +429,7 @@ std::size_t restore(BackupClient& client, const std::string& to)
 
 int main(int argc, char** argv)
 {
-    constexpr std::uint32_t patienceMs = 10'000;
+    constexpr std::uint32_t patienceMs = 10'000, signOnSeconds = 30;
     if (argc < 4) fail("bench/backup SERVER[:PORT] NODE FOLDER [TO]");
     if (const std::string fault = outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt"); !fault.empty())
         fail(fault);
@@ -400,16 +437,19 @@ int main(int argc, char** argv)
     const std::string server = argv[1],
                       folder = fs::absolute(argv[3] + std::string("/.")).lexically_normal().parent_path();
     const bool restores = argc > 4;
-    if (!restores && !fs::is_directory(folder)) fail("Folder " + folder + " does not exist.");
+    if (!restores && !fs::is_directory(folder)) fail("There is no such folder: " + folder);
     const std::size_t colon = server.find(':');
     const std::string host = server.substr(0, colon),
                       port = colon == std::string::npos ? "1500" : server.substr(colon + 1);
     Socket socket;
-    need(socketConnect(host, port, patienceMs, socket) == 0, "reach the server");
+    if (socketConnect(host, port, patienceMs, socket)) fail("No server answers at port " + port + " of " + host + ".");
     const std::string ownAddress = socketOwnAddress(socket);
     const auto connection = std::make_shared<TcpConnection>(std::move(socket), "Tcp/Ip", std::nullopt);
     connection->prepare(host);
+    std::signal(SIGALRM, [](int) { fail("No client is served there: the options file tells the TCPPORT for them."); });
+    alarm(signOnSeconds);
     BackupClient client(connection, ownAddress, argv[2], folder);
+    alarm(0);
     const std::uint64_t start = clockMonotonicNs();
     std::size_t files = 0;
     try {

@@ -14,14 +14,15 @@ install_packages() {
     DEBIAN_FRONTEND=noninteractive "${as_root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
 }
 
-# build NAME TARGET CMAKE_OPTION...
+# build NAME 'TARGET...' CMAKE_OPTION...
 build() {
-    local folder=build/$1 target=$2
+    local folder=build/$1 targets
+    read -ra targets <<<"$2"
     shift 2
     cmake -G Ninja -S . -B "$folder" "$@" >"$folder.log" 2>&1 || { cat "$folder.log"; return 1; }
-    if [ -e "$folder/$target" ]; then
-        ninja --quiet -C "$folder" "$target" | sed "/no work to do/d"
+    if [ -e "$folder/${targets[0]}" ]; then
+        ninja --quiet -C "$folder" "${targets[@]}" | sed "/no work to do/d"
     else # this takes long, so it shows how far it is
-        ninja -C "$folder" "$target"
+        ninja -C "$folder" "${targets[@]}"
     fi
 }

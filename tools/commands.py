@@ -19,7 +19,7 @@ import textwrap
 
 AGENT = {"runs": "runsOnAgent", "no": "notOnAgent", "forwards": "forwardedByAgent", "word": "wordOnly"}
 RIGHTS = {"system": "needsSystem", "policy": "needsPolicy", "storage": "needsStorage", "operator": "needsOperator",
-          "analyst": "needsAnalyst"}
+          "analyst": "needsAnalyst", "policy unrestricted": "needsAllPolicy", "storage unrestricted": "needsAllStorage"}
 WHO = {
     "any": "Every administrator may give it.",
     "own": "Who may give it depends on whom it is about.",
@@ -38,7 +38,7 @@ class Command:
     def row(self):
         name = f'"{self.object}"' if self.object else "nullptr"
         scheduled = "true" if self.scheduled == "yes" else "false"
-        words = set(re.findall(r"\w+", self.authority)) & set(RIGHTS)
+        words = set(re.findall(r"\w+ unrestricted|\w+", self.authority)) & set(RIGHTS)
         rights = "needsSystem" if "system" in words else " | ".join(sorted(RIGHTS[word] for word in words)) or "needsNothing"
         return (f'    {{"{self.verb}", {self.least_verb}, {name}, {self.least_object}, {scheduled}, {AGENT[self.agent]},\n'
                 f'     {rights}}},\n')

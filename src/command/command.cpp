@@ -11,6 +11,7 @@
 #include "command/operands.h"
 #include "command/platformcommands.h"
 #include "command/queryright.h"
+#include "command/unasked.h"
 #include "kernel/admavail.h"
 #include "kernel/halt.h"
 #include "kernel/options.h"
@@ -204,8 +205,13 @@ static AdmRc demandOneOf(const admCmdDesc& cmd, std::uint8_t rights)
         AdmAnswer (*check)(std::string_view administrator);
     };
     static constexpr Right all[] = {
-        {needsSystem, admAuthSystem},     {needsPolicy, admAuthAnyPolicy}, {needsStorage, admAuthAnyStorage},
-        {needsOperator, admAuthOperator}, {needsAnalyst, admAuthAnalyst},
+        {needsSystem, admAuthSystem},
+        {needsPolicy, admAuthAnyPolicy},
+        {needsStorage, admAuthAnyStorage},
+        {needsOperator, admAuthOperator},
+        {needsAnalyst, admAuthAnalyst},
+        {needsAllPolicy, [](std::string_view name) { return admAuthPolicy(name); }},
+        {needsAllStorage, [](std::string_view name) { return admAuthStorage(name); }},
     };
     AdmAnswer (*last)(std::string_view) = nullptr;
     for (const Right& right : all) {
@@ -240,7 +246,8 @@ static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, con
 
 static void echo(const admCmdDesc& cmd, const std::string& text)
 {
-    const bool isForPage = cmd.name == "HTML" || cmd.name == "GETFILE"; // browsers give very many of them
+    const bool isQuery = cmd.name.starts_with("QUERY ") || cmd.name == "HELP";
+    const bool isForPage = (AdmUnasked::isSo() && isQuery) || cmd.name == "HTML" || cmd.name == "GETFILE";
     const bool isAtStart = cmd.administrator.empty(); // HELP of the program, which nobody has signed on to
     if (!isForPage && !isAtStart) outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(text));
 }

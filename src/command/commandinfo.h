@@ -10,8 +10,8 @@ enum AgentUse : std::uint8_t { // on a storage agent
     wordOnly,         // only macros, scripts and clients know what it means
 };
 
-// Rights, one of which the administrator must have at least in part. Over what exactly, the command itself checks. With
-// system authority he may do everything.
+// Rights, one of which the administrator must have. Those over domains and pools he may have in part: over what
+// exactly, the command itself checks. With system authority he may do everything.
 enum AdmRight : std::uint8_t {
     needsNothing = 0, // or it depends on what it is about
     needsSystem = 1,
@@ -19,6 +19,8 @@ enum AdmRight : std::uint8_t {
     needsStorage = 4,
     needsOperator = 8,
     needsAnalyst = 16,
+    needsAllPolicy = 32, // authority over everything
+    needsAllStorage = 64,
 };
 
 struct AdmCommandInfo {

@@ -12,6 +12,7 @@
 #include "device/pvrfile.h"
 #include "device/pvropen.h"
 #include "device/tape/pvrtape.h"
+#include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "kernel/process.h"
 #include "messages/device.h"
@@ -246,25 +247,39 @@ template <typename Is> static Reservations giveUpKept(Is is) REQUIRES(mutex)
     return ended;
 }
 
-void PvrKeep::giveUp()
+template <typename Is> static bool endKept(Is is)
 {
-    if (!keeper) return;
     Reservations ended;
     {
         const Locked lock(mutex);
-        ended = giveUpKept([](const PvrMount& one) { return one.keeper == keeper; });
+        ended = giveUpKept(is);
     }
     if (!ended.empty()) MmsDoLater([] {}); // their volumes may leave the drives now
+    return !ended.empty();
 }
 
-// A volume without a drive is open at once, so that only who reads one file after the other keeps his place.
-// 0: it goes at once.
+void PvrKeep::giveUp()
+{
+    if (keeper) endKept([](const PvrMount& one) { return one.keeper == keeper; });
+}
+
+bool pvrGiveUpKept(const ThreadContext& user, const std::string& devClass)
+{
+    return endKept([&](const PvrMount& one) {
+        return one.devClass->name == devClass && one.user.session == user.session && one.user.process == user.process;
+    });
+}
+
+bool pvrKeepsForSession() { return keeper && keeper->writesToTheEnd; }
+
+// A volume without a drive is open at once, so that only who reads one file after the other keeps his place. What a
+// storage agent has had, its server may need next, and fetches it from the drive. 0: it goes at once.
 static std::uint64_t keepUntilNs(const PvrMount& one)
 {
     static constexpr std::uint64_t secondNs = 1'000'000'000;
     const std::uint64_t now = clockMonotonicNs();
     const bool reads = one.mode == PvrMode::read;
-    if (!keeper || one.volume.empty()) return 0;
+    if (!keeper || one.volume.empty() || isStorageAgent()) return 0;
     if (!pvrUsesLibrary(*one.devClass)) return reads ? now + secondNs : 0;
     return keeper->writesToTheEnd && !reads ? UINT64_MAX : now + 120 * secondNs;
 }

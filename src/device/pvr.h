@@ -26,6 +26,7 @@
 #include "kernel/pkthread.h"
 
 class MmsDrive;
+class PvrBegun;
 struct DeviceIdentity;
 struct MmsMount;
 
@@ -204,8 +205,10 @@ struct PvrTypeRow { // a device type
     std::string_view (*attributes)(); // how its volumes are written, to be kept with each
     PvrRc (*open)(const DevClass& devClass, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);
     // A new volume, where the class has room for it; the seed makes names differ, and their ending (".BFS") tells
-    // people what it is for. pvrEndOfVolume: there is none.
-    PvrRc (*makeScratch)(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name);
+    // people what it is for. Until `begun` ends, a volume that is a file goes when the server ends suddenly.
+    // pvrEndOfVolume: there is none.
+    PvrRc (*makeScratch)(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
+                         PvrBegun& begun);
     // One that is to be defined; pvrInUse, pvrNoVolume.
     PvrRc (*measure)(const DevClass& devClass, const std::string& name, std::uint64_t& bytes);
     // So that no other server can define it, too; before anybody can write to it. Null: none could.
@@ -232,6 +235,9 @@ struct PvrTypeRow { // a device type
     // server has written and that can be overwritten.
     bool (*isForScratch)(const std::string& device) = nullptr;
     bool (*fits)(const DevClass& devClass, const std::string& device) = nullptr; // the medium in the drive
+    // The rewritable medium in the drive becomes one that can be written only once, with this label, if the drive can
+    // do that and isForScratch holds.
+    bool (*makeWorm)(const std::string& device, const std::string& label) = nullptr;
     // What was begun by reading the label ends: the device is closed. `ejects`: its volume is complete first, and
     // unloaded.
     void (*endUse)(const std::string& device, bool ejects) = nullptr;
@@ -247,8 +253,8 @@ DeviceType pvrFindDeviceType(const std::string& device, const DeviceIdentity& fo
 extern const PvrTypeRow pvrFileType, pvrRemovableFileType, pvrServerType;
 
 // A new volume of a class with a library: a scratch one in a drive, where it stays until whoever makes it opens it.
-[[nodiscard]] PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t seed, const char* ending,
-                                    std::string& name);
+[[nodiscard]] PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
+                                    PvrBegun& begun);
 // Brings a volume of a class with a library into a drive; after a message when it fails.
 [[nodiscard]] PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive,
                              const std::string& pool = {});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
 
 #include "device/pvr.h"
 #include "platform/filesystem.h"
@@ -22,6 +23,16 @@ PvrBegun::PvrBegun(const DevClass& devClass, const std::string& volume)
     if (pvrTypeOf(devClass) != &pvrFileType || !isMark(std::string_view(name).substr(name.rfind('/') + 1))) return;
     const int error = mark.open(name, fileRead | fileWrite | fileCreate);
     if (!error) (void)mark.lock(); // without a mark the volume is as good
+}
+
+// Without a mark the volume is as good. But another server that starts takes one that is not locked yet for an old one.
+int PvrBegun::reserve(const std::string& volume)
+{
+    if (fileExists(volume)) return EEXIST; // and must not go with a mark
+    const int error = mark.open(volume + std::string(ending), fileRead | fileWrite | fileCreate | fileExclusive);
+    if (error) return error == EEXIST ? error : 0;
+    if (!mark.lock()) return EBUSY;
+    return fileExists(mark.path()) ? 0 : EEXIST;
 }
 
 PvrBegun::~PvrBegun()

@@ -1,5 +1,6 @@
-// A volume that is a file gets a mark beside it while it is being made or given up. Who ends suddenly leaves both, and
-// the next start removes them: nobody else would know that the file belongs to nothing.
+// A volume that is a file gets a mark beside it before it is made, until somebody knows it, and again while it is given
+// up. Who ends suddenly leaves both, and the next start removes them: nobody else would know that the file belongs to
+// nothing.
 #pragma once
 
 #include <functional>
@@ -10,10 +11,12 @@
 class PvrBegun // until it ends, the volume may belong to nothing
 {
 public:
-    PvrBegun(const DevClass& devClass, const std::string& volume);
+    PvrBegun() = default;                                          // of nothing
+    PvrBegun(const DevClass& devClass, const std::string& volume); // of one that is there
     ~PvrBegun();
-    PvrBegun(const PvrBegun&) = delete;
-    PvrBegun& operator=(const PvrBegun&) = delete;
+    PvrBegun(PvrBegun&&) = default;
+    PvrBegun& operator=(PvrBegun&&) = default;
+    [[nodiscard]] int reserve(const std::string& volume); // before it is made; EEXIST: another one has the name
 
 private:
     File mark;

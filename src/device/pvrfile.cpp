@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <map>
 
+#include "device/pvrbegun.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
 #include "messages/device.h"
@@ -16,6 +17,7 @@
 #include "platform/file.h"
 #include "platform/filesystem.h"
 #include "platform/mutex.h"
+#include "platform/point.h"
 
 static constexpr const char* typeName = "FILE";
 
@@ -286,29 +288,37 @@ static std::uint64_t freeBytes(const DevClass& devClass)
 
 // ---- Volumes that are not open -------------------------------------------------------------------------------------
 
-static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char* ending, std::string& name)
+static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char* ending, std::string& name,
+                    PvrBegun& begun)
 {
     for (;; seed++) {
         char text[16];
         std::snprintf(text, sizeof text, "/%08X", seed);
         name = directory + text + ending;
+        PvrBegun mark;
         File file;
-        const int error = file.open(name, fileRead | fileWrite | fileCreate | fileExclusive);
-        if (!error) return pvrOk;
+        int error = mark.reserve(name);
+        if (!error) error = file.open(name, fileRead | fileWrite | fileCreate | fileExclusive);
         if (error == EEXIST) continue;
+        if (!error) {
+            (void)POINT("pvr.file.made");
+            begun = std::move(mark);
+            return pvrOk;
+        }
         outMsgf(PVR_FILE_OPEN_FAILURE, error, name, name);
         return isDiskFull(error) ? pvrEndOfVolume : pvrFailed;
     }
 }
 
 // Where one directory takes no file, the next one may.
-static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name)
+static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
+                         PvrBegun& begun)
 {
     PvrRc rc = pvrFailed;
     for (std::size_t tries = devClass.directories.size(); rc && tries > 0; tries--) {
         std::string directory;
         if (const PvrRc none = chooseDirectory(devClass, directory)) return none;
-        rc = makeIn(directory, seed, ending, name);
+        rc = makeIn(directory, seed, ending, name, begun);
     }
     return rc;
 }

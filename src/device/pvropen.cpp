@@ -71,7 +71,7 @@ PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& d
     return rc == mmsNoFreeDrive ? pvrNoMountPoint : tellDenied(mount.volume, rc);
 }
 
-PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t, const char* ending, std::string& name)
+PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t, const char* ending, std::string& name, PvrBegun&)
 {
     MmsMount mount{.devClass = std::make_shared<const DevClass>(devClass)};
     mount.writes = mount.isEmpty = true;

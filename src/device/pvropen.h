@@ -14,6 +14,11 @@
 // would come free only when it ends.
 bool pvrWaitsForItself(const std::string& library, DeviceType type);
 
+// The calling session wants what it writes to to stay in its drive until it ends.
+bool pvrKeepsForSession();
+// What the user has given back in the class, and only keeps, goes. False: there is nothing.
+bool pvrGiveUpKept(const ThreadContext& user, const std::string& devClass);
+
 class PvrWait
 {
 public:

@@ -171,7 +171,7 @@ static std::int64_t nextSecond()
 }
 
 // The clock can have been set back, and what a volume of that name holds may still be needed.
-static PvrRc makeScratch(const DevClass& devClass, std::uint32_t, const char* ending, std::string& name)
+static PvrRc makeScratch(const DevClass& devClass, std::uint32_t, const char* ending, std::string& name, PvrBegun&)
 {
     static constexpr std::int64_t nineDigits = 1'000'000'000;
     for (bool isNew = false; !isNew;) {

@@ -229,7 +229,7 @@ static void test(const DrmPrParms& parms, const std::string& name)
     if (rc) outDiagf(HERE, "Recovery plan %s could not be read again (%d).~", name.c_str(), rc);
 }
 
-// The older ones that this server has written under the same names.
+// The older ones that this server has written under the same names, and what a sudden end has left of any.
 static void removeOld(const DrmPlan& plan)
 {
     const std::string ours = outGetMsgText(DRM_PLAN_DESC_001, admGetSettings().serverName) + "\n";
@@ -237,12 +237,15 @@ static void removeOld(const DrmPlan& plan)
     const std::string base = plan.fileBase(), oldest = base + drmPrStamp(since);
     std::vector<std::string> names;
     (void)folderList(folderOf(plan.prefix), names);
-    for (const std::string& name : names) {
+    for (const std::string& found : names) {
+        const std::string name = found.substr(0, oldest.size()), file = folderOf(plan.prefix) + "/" + name;
         const bool isPlan = name.starts_with(base) && name.size() == oldest.size() &&
                             name.find_first_not_of("0123456789.", base.size()) == name.npos;
-        const std::string file = folderOf(plan.prefix) + "/" + name;
         std::string start;
-        if (isPlan && name < oldest && fileReadStart(file, start) == 0 && start.find(ours) != start.npos)
+        if (!isPlan || name >= oldest) continue;
+        if (found != name)
+            fileRemoveUnfinished(file);
+        else if (fileReadStart(file, start) == 0 && start.find(ours) != start.npos)
             (void)fileRemove(file); // else the next plan tries again
     }
 }

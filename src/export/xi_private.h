@@ -18,7 +18,8 @@ inline constexpr XiKind xiStreamKinds[] = {XiKind::server, XiKind::policy, XiKin
 
 struct XiTrailer {
     Date made{};
-    std::uint16_t result = 0; // as XiRc
+    std::uint16_t result = 0;                        // as XiRc
+    static constexpr std::uint16_t isIncomplete = 1; // files were left out, which the exporting server has told
 };
 extern const XiLayout<XiTrailer> xiTrailerLayout;
 

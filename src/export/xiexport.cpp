@@ -45,9 +45,10 @@ static XiRc writeHeader(XiExport& run)
 // An export that goes on later keeps its place; one that failed has no end that a reader could take for a whole one.
 static XiRc writeTrailer(XiExport& run, XiRc rc)
 {
-    const bool isWritten = !rc || (rc == xiSuspended && run.parms.isRestartable);
-    const XiRc written =
-        isWritten ? run.write(xiTrailerLayout.put({run.parms.streamDate, static_cast<std::uint16_t>(rc)})) : xiOk;
+    if (rc && (rc != xiSuspended || !run.parms.isRestartable)) return rc;
+    XiTrailer trailer{run.parms.streamDate, static_cast<std::uint16_t>(rc)};
+    if (!rc && run.parms.isIncomplete) trailer.result = XiTrailer::isIncomplete;
+    const XiRc written = run.write(xiTrailerLayout.put(trailer));
     return rc ? rc : written;
 }
 
@@ -112,7 +113,6 @@ static bool work(XiParms& parms)
     else if (parms.whyStop())
         rc = parms.whyStop();
     const ExportSession totals = parms.isRestartable ? xiNoteEnd(parms, rc) : ExportSession();
-    if (totals.failedArchives + totals.failedBackups + totals.failedSpaceManaged) parms.isIncomplete = true;
     xiTellSummary(parms, rc);
     if (parms.isRestarted) xiTellTotals(parms, rc, totals);
     outMsgf(rc == xiSuspended ? XI_PROCESS_SUSPENDED_CONSOLE : XI_PROCESS_ENDED_CONSOLE, parms.command,

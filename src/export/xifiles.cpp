@@ -154,7 +154,8 @@ private:
     template <typename Record> XiRc send(const XiLayout<Record>& layout, Record& record);
     XiRc skip(BfRc why);
     XiRc skipShreddable();
-    XiRc skipOfFiler(const BackupObject& row);
+    bool isOnFilerTapes(const BackupObject& row) const;
+    XiRc skipOnFilerTapes(const BackupObject& row);
     bool isShreddable();
 
     struct Batch { // what goes over in one transaction
@@ -261,8 +262,15 @@ XiRc FileExport::skipShreddable()
     return stored.copy == ImCopy::spaceManaged ? xiShreddable : xiOk;
 }
 
-// Its tables of contents are of no use without it.
-XiRc FileExport::skipOfFiler(const BackupObject& row)
+// Such images have no header, as this server has not written them. A table of contents is of no use without its image.
+bool FileExport::isOnFilerTapes(const BackupObject& row) const
+{
+    StoredObject image = stored;
+    if (row.type == ImObject::tableOfContents && (!row.groupId || imGetObject(*txn, *row.groupId, image))) return true;
+    return (image.type == ImObject::imageBase || image.type == ImObject::imageDelta) && !image.headerSize.value_or(0);
+}
+
+XiRc FileExport::skipOnFilerTapes(const BackupObject& row)
 {
     if (row.type == ImObject::tableOfContents) return xiOk;
     outMsgf(XI_OBJECT_OF_FILER, place->node, outDisplayName(place->filespace),
@@ -383,7 +391,7 @@ XiRc FileExport::describeGroups(const BackupObject& row, XiBackupRecord& record)
 XiRc FileExport::exportRow(const BackupObject& row)
 {
     XiBackupRecord record;
-    if (xiIsOfFiler(row.type)) return skipOfFiler(row);
+    if (isOnFilerTapes(row)) return skipOnFilerTapes(row);
     if (!describe(row, record)) return skip(bfDamaged);
     record.type = xiObjTypeToStream(row.type);
     if (row.state == ImState::inactive) record.deactivated = row.deactivated.value_or(foreverDate);
@@ -545,6 +553,7 @@ XiRc FileExport::choose()
     if (parms.isRestartable) {
         const int rc = xiUpdateExportSession(parms.identifier, [&](const ExportSession& row) { before = row; });
         if (rc) return xiInternal;
+        if (before.failedArchives + before.failedBackups + before.failedSpaceManaged) parms.isIncomplete = true;
     }
     const bool isChosen = parms.isRestarted && before.phase == XiPhase::files;
     files = std::make_unique<XiChosenFiles>(parms.identifier, parms.isRestartable);

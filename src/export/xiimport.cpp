@@ -126,6 +126,10 @@ static XiRc readTrailer(XiImport& import)
     XiTrailer trailer;
     if (!xiTrailerLayout.get(import.records.record(), import.parms.streamVersion, trailer)) return xiInternal;
     TRACE(XI, "Completion code in trailer record is %d.\n", trailer.result);
+    if (trailer.result == XiTrailer::isIncomplete) {
+        outMsgf(XI_SOURCE_INCOMPLETE, import.parms.command);
+        import.parms.isIncomplete = true;
+    }
     return trailer.result == xiSuspended && import.parms.isRestartable ? xiSuspended : xiOk;
 }
 

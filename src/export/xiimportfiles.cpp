@@ -116,7 +116,8 @@ XiRc XiFileImport::importArchive(XiArchiveRecord& record, XiNewFile& file)
     else
         moveDates(record.retention);
     bool isStored = false;
-    if (parms.mergeFilespaces && isHere(record, type, file.binding, isStored)) return giveUp(xiInternal);
+    if (parms.mergeFilespaces)
+        if (const ImRc rc = isHere(record, type, file.binding, isStored)) return leaveOut(file, rc);
     if (isStored) return skipKnown(file);
     VerbBuilder header = headerOf(record, type);
     file.group = bfGroupOf(ImCopy::archive, place.fs);
@@ -175,9 +176,10 @@ static bool takesBackup(const XiParms& parms, const XiBackupRecord& record, cons
     if (!xiTakes(parms.fileData, ImCopy::backup)) return false;
     const bool onlyActive = parms.fileData == XiFileData::activeBackup || parms.fileData == XiFileData::allActive;
     if (!onlyActive || record.deactivated.isForever() || parms.streamVersion < firstWithGroups) return true;
-    return xiStreamToObjType(record.type) == ImObject::fileBase ||
+    const ImObject type = xiStreamToObjType(record.type);
+    return type == ImObject::fileBase || type == ImObject::imageBase ||
            std::any_of(groups.begin(), groups.end(), [&record](const ImSourceGroup& group) {
-               return group.type == ImGroup::peer && group.leader != record.id;
+               return group.type != ImGroup::delta && group.leader != record.id;
            });
 }
 
@@ -240,7 +242,7 @@ XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const s
     ImImportDuplicate known;
     if (parms.mergeFilespaces || record.onlyDeactivates) {
         const auto size = record.onlyDeactivates ? std::nullopt : std::optional(file.size);
-        if (findKnown(change, size, known)) return giveUp(xiInternal);
+        if (const ImRc rc = findKnown(change, size, known)) return leaveOut(file, rc);
         if (known.exists) return mergeKnown(record, file, known, std::move(change), sources);
         if (record.onlyDeactivates) return xiOk;
     }

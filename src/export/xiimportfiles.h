@@ -67,6 +67,7 @@ private:
     XiRc addRule(const XiAccessRule& record, const Target& target);
 
     XiRc openPlace(const XiObjectRecord& record);
+    void tellGone();
     void moveDates(Date& date) const;
     bool bind(const XiObjectRecord& record, CopyType type, XiBinding& binding);
     bool bindMigrated(const XiObjectRecord& record, XiBinding& binding);
@@ -75,6 +76,8 @@ private:
     XiRc begin();
     XiRc prepare(const XiNewFile& file);
     XiRc commit();
+    XiRc leaveOutAll();
+    XiRc leaveOut(const XiNewFile& file, ImRc why);
     XiRc giveUp(XiRc rc);
     int fill(std::span<std::byte> buffer, std::size_t& received);
     XiRc store(XiNewFile& file, VerbBuilder& header, bool& isStored);
@@ -126,6 +129,8 @@ private:
     };
     std::vector<Spoiled> spoiled;
     std::vector<std::uint64_t> held; // archives that must not be deleted
+    // Of the open transaction: the files' ids on the other server, and as what they count when they are left out.
+    std::vector<std::pair<std::uint64_t, XiCount>> taken;
     std::string pool;
     std::uint32_t files = 0;
     std::uint64_t bytes = 0;

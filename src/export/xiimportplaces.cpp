@@ -185,6 +185,12 @@ XiRc XiFileImport::readAccessRule()
 
 // ---- Where a file goes ---------------------------------------------------------------------------------------------
 
+void XiFileImport::tellGone()
+{
+    if (warned.insert({"F", place.node, place.filespace}).second)
+        outMsgf(XI_TXN_FAILED_INV_FS, outDisplayName(place.filespace), place.node);
+}
+
 // Most files come from the filespace of the one before.
 XiRc XiFileImport::openPlace(const XiObjectRecord& record)
 {
@@ -197,7 +203,7 @@ XiRc XiFileImport::openPlace(const XiObjectRecord& record)
     const bool isKnown = target != targets.end();
     Node node{isKnown ? admNodeNameForId(target->second.node) : ""};
     if (!isKnown || nodes.fetch(reads, node) || imGetFsName(reads, node.id, target->second.fs, place.name)) {
-        outMsgf(XI_TXN_FAILED_INV_FS, outDisplayName(record.filespace), record.node);
+        tellGone();
         return xiOk;
     }
     place.nodeId = node.id;

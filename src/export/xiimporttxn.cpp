@@ -19,6 +19,7 @@ XiRc XiFileImport::begin()
     spoiled.clear();
     leftOut.clear();
     held.clear();
+    taken.clear();
     pool.clear();
     files = 0;
     bytes = 0;
@@ -48,6 +49,21 @@ void XiFileImport::tellSpoiled()
     }
 }
 
+// A transaction has the files of one filespace, which has been deleted meanwhile.
+XiRc XiFileImport::leaveOutAll()
+{
+    tellGone();
+    place.fs = 0;
+    noteLeftOut(XiTxnAnswer::wholeFilespace);
+    for (const auto& [id, failed] : taken) {
+        noteLeftOut(id);
+        parms.count(failed);
+    }
+    parms.isIncomplete = true;
+    tellSpoiled();
+    return xiOk;
+}
+
 XiRc XiFileImport::commit()
 {
     if (!txn) return xiOk;
@@ -59,6 +75,7 @@ XiRc XiFileImport::commit()
         if (!rc) rc = imSetArchiveHold(*txn, id, true, {});
     if (!rc && txn->end() != tmOk) rc = imAborted;
     giveUp(xiOk);
+    if (rc == imNoFs) return leaveOutAll();
     if (rc) {
         outDiagf(HERE, "%s: the files of a transaction cannot be stored: %d.", parms.command.c_str(), rc);
         outMsgf(XI_TXN_COMMIT_FAILED, parms.command);
@@ -216,6 +233,15 @@ XiRc XiFileImport::skip(const XiNewFile& file, bool isTold)
     return xiOk;
 }
 
+// It could not be compared with what is here.
+XiRc XiFileImport::leaveOut(const XiNewFile& file, ImRc why)
+{
+    if (why != imNoFs) return giveUp(xiInternal);
+    tellGone();
+    place.fs = 0;
+    return skip(file, false);
+}
+
 // An export that goes on sends some files again.
 XiRc XiFileImport::skipKnown(const XiNewFile& file)
 {
@@ -237,5 +263,6 @@ XiRc XiFileImport::done(const XiNewFile& file, ImChange change)
     files++;
     bytes += file.recordSize + file.size;
     counts[file.kind.imported]++;
+    taken.emplace_back(file.record.id, file.kind.failed);
     return xiOk;
 }

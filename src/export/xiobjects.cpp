@@ -92,12 +92,9 @@ static constexpr ObjectCode objectCodes[] = {{30, ImObject::directory},         
                                              {50, ImObject::imageBaseExtents},  {51, ImObject::imageBaseData},
                                              {52, ImObject::imageDeltaExtents}, {53, ImObject::imageDeltaData},
                                              {54, ImObject::groupBase},         {55, ImObject::groupDifference},
-                                             {56, ImObject::groupList},         {57, static_cast<ImObject>(21)}};
-
-bool xiIsOfFiler(ImObject type)
-{
-    return type == ImObject::imageBase || type == ImObject::imageDelta || type == ImObject::tableOfContents;
-}
+                                             {56, ImObject::groupList},         {57, static_cast<ImObject>(21)},
+                                             {58, ImObject::imageBase},         {59, ImObject::imageDelta},
+                                             {60, ImObject::tableOfContents}};
 
 std::uint8_t xiObjTypeToStream(ImObject type)
 {

@@ -61,7 +61,6 @@ struct XiTxnAnswer { // what has become of a transaction there
 extern const XiLayout<XiTxnAnswer> xiTxnAnswers;
 inline constexpr std::uint32_t xiMostInTxn = 4000; // for whose ids the answer has room
 
-bool xiIsOfFiler(ImObject type); // for which streams have no code
 std::uint8_t xiObjTypeToStream(ImObject type);
 ImObject xiStreamToObjType(std::uint8_t code);
 

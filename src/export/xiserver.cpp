@@ -169,7 +169,9 @@ XiRc TargetServer::endTxn(std::vector<std::uint64_t>& leftOut)
     for (std::size_t at = 0; at + 8 <= answer.leftOut.size(); at += 8) leftOut.push_back(be64(&answer.leftOut[at]));
     TRACE(XISESS, "Received EndTxnResp from target %s, vote = %s", parms.server.c_str(),
           hasLasted ? "TXN_OK" : "TXN_ABORT");
-    return hasLasted ? xiOk : xiTxnFailed;
+    if (hasLasted) return xiOk;
+    outMsgf(XI_TARGET_FAILED, parms.server);
+    return xiTxnFailed;
 }
 
 // A suspended export has said so in its last record; one that has failed can go on later, too.
@@ -344,10 +346,10 @@ static TermReason runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parm
     const OutStream nobody = outOpenStream(sess.language, catchNothing, StreamType::command);
     outCancelStream(*nobody); // what is told stands in the activity log
     smSetSessInTxn(sess);
-    const ProcRc begun = procBeginProcess(parms->command, parms, import, nullptr, nobody.get());
+    (void)procBeginProcess(parms->command, parms, import, nullptr, nobody.get()); // `rc` tells how it went
     smClearSessInTxn(sess);
     outCloseStream(nobody);
-    if (!begun && (!rc || rc == xiSuspended)) return TermReason::none;
+    if (!rc || rc == xiSuspended) return TermReason::none;
     return rc == xiCancelled ? TermReason::cancelled : TermReason::internal;
 }
 

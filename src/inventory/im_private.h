@@ -190,6 +190,11 @@ inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // imported 
 [[nodiscard]] ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state,
                                   std::vector<BackupObject>& versions);
 
+ImObject imPartnerOf(ImObject type); // an image and its changes since then are versions of one name; any: it has none
+
+// The variable part of what was stored as an object's information. imInternal: it lies outside of that.
+[[nodiscard]] ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes);
+
 // What an inactive version is for a file. The last ones of a file that is gone are kept by days of their own.
 enum class ImRank { older, lastOfSeveral, only };
 [[nodiscard]] ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank);

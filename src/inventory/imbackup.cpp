@@ -117,8 +117,7 @@ ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive)
     return hasActive && limit ? limit - 1u : limit;
 }
 
-// An image and its changes since then are versions of one name.
-static ImObject partnerOf(ImObject type)
+ImObject imPartnerOf(ImObject type)
 {
     return type == ImObject::imageBase    ? ImObject::imageDelta
            : type == ImObject::imageDelta ? ImObject::imageBase
@@ -130,7 +129,7 @@ ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersion
     if (!limit && !rebindTo) return imOk;
     std::vector<BackupObject> versions;
     if (const ImRc rc = imReadVersions(txn, name, ImState::inactive, versions)) return rc;
-    if (const ImObject partner = partnerOf(name.type); partner != ImObject::any) {
+    if (const ImObject partner = imPartnerOf(name.type); partner != ImObject::any) {
         BackupObject other = name;
         other.type = partner;
         if (const ImRc rc = imReadVersions(txn, other, ImState::inactive, versions)) return rc;
@@ -216,7 +215,7 @@ static ImRc findActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& a
 {
     active = {name.node, name.fs, ImState::active, name.type, name.high, name.low, name.copyGroup};
     const ImRc rc = imGetActiveBackupRow(txn, active);
-    const ImObject partner = partnerOf(name.type);
+    const ImObject partner = imPartnerOf(name.type);
     if (rc != imNoActive || partner == ImObject::any) return rc;
     active.type = partner;
     return imGetActiveBackupRow(txn, active);

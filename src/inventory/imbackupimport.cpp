@@ -6,6 +6,7 @@
 #include "inventory/imgroups.h"
 #include "inventory/imimport.h"
 #include "inventory/imlongname.h"
+#include "kernel/bytes.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 
@@ -38,8 +39,12 @@ static ImRc readChain(tmTxnDesc* txn, const ImBackupImport& change, Chain& chain
     if (name.type == ImObject::fileDelta) name.type = ImObject::file;
     if (const ImRc rc = ImResolveLongName(txn, name.node, name.fs, name.high, name.low))
         return rc == imNotFound ? imOk : rc;
-    for (const ImState state : {ImState::active, ImState::inactive})
-        if (const ImRc rc = imReadVersions(txn, name, state, chain.versions)) return rc;
+    for (const ImObject type : {name.type, imPartnerOf(name.type)}) {
+        if (type == ImObject::any) continue;
+        name.type = type;
+        for (const ImState state : {ImState::active, ImState::inactive})
+            if (const ImRc rc = imReadVersions(txn, name, state, chain.versions)) return rc;
+    }
     std::erase_if(chain.versions,
                   [](const BackupObject& row) { return row.state == ImState::inactive && !imIsKept(row); });
     findNeighbours(chain, change.inserted);
@@ -171,6 +176,16 @@ static ImRc giveUp(tmTxnDesc* txn, const ImBackupInsert& backup)
     return rc == imNotFound ? imOk : rc;
 }
 
+// What rows of images have besides the information with which they were stored stands in that, too.
+static void takeAttributes(BackupObject& row)
+{
+    std::string attributes;
+    const bool isContents = row.type == ImObject::tableOfContents;
+    if ((!isContents && row.type != ImObject::imageBase) || imTakeDependentAttribs(row.info, attributes)) return;
+    if (!isContents && !attributes.empty()) row.recognitionToken = attributes;
+    if (isContents && attributes.size() > sizeof(std::uint64_t)) row.externalToken = be64(&attributes[1]);
+}
+
 ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport change)
 {
     Chain chain;
@@ -191,12 +206,13 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
         return rc;
     BackupObject row = imNewVersion(backup, change.inserted);
     if (!change.deactivated.isForever()) row.deactivated = change.deactivated;
+    takeAttributes(row);
     setGroups(change.groups, row);
     if (const ImRc rc = takePlace(txn, chain, row)) return rc;
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     for (const ImImportedGroup& one : change.groups)
         if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;
-    if (!change.isMerged) return imOk;
+    if (!change.isMerged || type == ImObject::tableOfContents) return imOk; // that goes with its image
     const bool hasActive = chain.active || row.state == ImState::active;
     return ProcessInactiveVersions(txn, row, imVersionLimit(*group, hasActive), row.managementClass);
 }

@@ -112,17 +112,22 @@ ImRc imGetTocObjectInfo(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& entries
     return imOk;
 }
 
+ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes)
+{
+    const auto byte = [&info](std::size_t at) { return static_cast<unsigned char>(info[at]); };
+    if (info.size() < 5) return imInternal;
+    const std::size_t offset = byte(2), size = byte(3) * 256u + byte(4);
+    if (offset + size > info.size()) return imInternal;
+    attributes = info.substr(offset, size);
+    return imOk;
+}
+
 ImRc imGetDependentAttribs(tmTxnDesc* txn, std::uint64_t id, std::string& attributes)
 {
     BackupObject row;
     if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
-    if (const ImRc rc = imFetchInfo(txn, row)) return rc;
-    const auto byte = [&row](std::size_t at) { return static_cast<unsigned char>(row.info[at]); };
-    if (row.info.size() < 5) return imInternal;
-    const std::size_t offset = byte(2), size = byte(3) * 256u + byte(4);
-    if (offset + size > row.info.size()) return imInternal;
-    attributes = row.info.substr(offset, size);
-    return imOk;
+    const ImRc rc = imFetchInfo(txn, row);
+    return rc ? rc : imTakeDependentAttribs(row.info, attributes);
 }
 
 ImRc imGetBackupDates(tmTxnDesc* txn, std::uint64_t id, Date& inserted, Date& deactivated)

@@ -62,7 +62,7 @@ static ImRc objectName(tmTxnDesc* txn, const StoredObject& object, std::string& 
     return rc;
 }
 
-static ImRc resolve(tmTxnDesc* txn, const StoredObject& object, ImObjectNames& names)
+ImRc imResolveObject(tmTxnDesc* txn, const StoredObject& object, ImObjectNames& names)
 {
     names.copy = object.copy;
     names.fs = object.fs;
@@ -76,7 +76,7 @@ ImRc imResolveObject(tmTxnDesc* txn, std::uint64_t id, ImObjectNames& names)
 {
     StoredObject object;
     const ImRc rc = imGetObject(txn, id, object);
-    return rc ? rc : resolve(txn, object, names);
+    return rc ? rc : imResolveObject(txn, object, names);
 }
 
 std::string imBuildDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames& names)

@@ -14,6 +14,7 @@ struct ImObjectNames { // ready to be shown
     std::string kind{}; // "Backup"
 };
 [[nodiscard]] ImRc imResolveObject(tmTxnDesc* txn, std::uint64_t id, ImObjectNames& names); // imNotFound
+[[nodiscard]] ImRc imResolveObject(tmTxnDesc* txn, const StoredObject& object, ImObjectNames& names);
 
 struct ImObjectInfo : ImObjectNames { // a backup's kind also tells its state: "Backup (Active)"
     std::uint32_t version = 0;        // 1: the newest

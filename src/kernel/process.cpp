@@ -48,9 +48,11 @@ struct ProcessTable {
     pkCondition processEnded{"&PROCV->processEnded"};
     std::vector<ProcessPointer> processes GUARDED_BY(mutex); // by number
     ProcessNumber lastNumber GUARDED_BY(mutex) = 0;
+    static constexpr std::size_t mostFailed = 1000;
+    std::vector<ProcessNumber> failed GUARDED_BY(mutex); // the last ones, for whoever has begun them
 
     void add(const ProcessPointer& process);
-    void remove(const ProcessPointer& process);
+    void remove(const ProcessPointer& process, bool success);
     ProcessPointer findFrom(ProcessNumber number);
     std::vector<ProcessPointer> all();
     ProcRc cancel(procStatus& status);
@@ -66,9 +68,11 @@ void ProcessTable::add(const ProcessPointer& process)
     processes.push_back(process);
 }
 
-void ProcessTable::remove(const ProcessPointer& process)
+void ProcessTable::remove(const ProcessPointer& process, bool success)
 {
     const Locked lock(mutex);
+    if (!success) failed.push_back(process->number);
+    if (failed.size() > mostFailed) failed.erase(failed.begin());
     std::erase(processes, process);
     processEnded.broadcast();
 }
@@ -154,7 +158,7 @@ public:
         TrSetThreadProcess({});
         pkSetThreadProcess(before);
         listener = listenerBefore;
-        table.remove(process);
+        table.remove(process, success);
     }
     ProcessRun(const ProcessRun&) = delete;
     ProcessRun& operator=(const ProcessRun&) = delete;
@@ -195,8 +199,25 @@ ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> statu
         return procOk;
     }
     tellEnd(*process, false);
-    table.remove(process);
+    table.remove(process, false);
     return procNoThread;
+}
+
+ProcessNumber procLastNumber()
+{
+    const Locked lock(table.mutex);
+    return table.lastNumber;
+}
+
+bool procHaveDoneWell(ProcessNumber before, ProcessNumber last)
+{
+    const Locked lock(table.mutex);
+    const auto isMeant = [=](const ProcessPointer& process) {
+        return process->number > before && process->number <= last;
+    };
+    while (std::any_of(table.processes.begin(), table.processes.end(), isMeant)) table.processEnded.wait(table.mutex);
+    return std::none_of(table.failed.begin(), table.failed.end(),
+                        [=](ProcessNumber number) { return number > before && number <= last; });
 }
 
 ProcRc procCancelProcess(ProcessNumber number)

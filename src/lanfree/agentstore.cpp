@@ -1,6 +1,7 @@
 // Storing on volumes of the server. The data gets its frames here, as it does on the server for clients of its own.
 #include "bitfile/bf.h"
 #include "device/mms/mms.h"
+#include "device/pvrbegun.h"
 #include "device/tape/pvrtape.h"
 #include "lanfree/agentdata.h"
 #include "lanfree/agentdevices.h"
@@ -49,8 +50,9 @@ PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrV
     request.attributes = row.attributes;
     const PvrTypeRow* const type = pvrTypeOf(*devClass);
     if (type && type->blocksBefore) request.written = type->blocksBefore(row.position) * pvrBlockSize;
+    PvrBegun begun;
     if (row.isNewScratch)
-        if (const PvrRc rc = pvrMountScratch(*devClass, row.id, ".BFS", request.name)) return rc;
+        if (const PvrRc rc = pvrMountScratch(*devClass, row.id, ".BFS", request.name, begun)) return rc;
     const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume);
     if (rc && row.isNewScratch) MmsDeleteVolume(devClass->library, request.name);
     return rc || !isFile ? rc : checkFile(volume);

@@ -467,8 +467,9 @@ static bool SetupProxySession(SmStgAgentCtl& ctl)
     return signOnByAgent(ctl) && !smHasEnded(ctl.client);
 }
 
-void SmStgAgentSession(SESSDESC& sess, SignOn&)
+void SmStgAgentSession(SESSDESC& sess, SignOn& signOn)
 {
+    const PvrKeep keep(signOn.node.keepsMountPoint);
     SmStgAgentCtl ctl(sess);
     served = &ctl;
     if (SetupProxySession(ctl)) return Relay(ctl).run();

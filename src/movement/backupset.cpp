@@ -1,11 +1,12 @@
 // The objects are chosen first, filespace by filespace, and then copied in the order in which they lie on the volumes.
-// Clients go on meanwhile: an object that expires before its turn is missing, which is told.
+// Clients go on meanwhile: a file that expires before its turn comes as it is then.
 #include "movement/backupset.h"
 
 #include <algorithm>
 #include <deque>
 #include <map>
 #include <tuple>
+#include <unordered_set>
 
 #include "admin/events/actsummary.h" // everything that has ended leaves its row there
 #include "bitfile/bfgenset.h"
@@ -32,6 +33,7 @@
 #include "output/displayname.h"
 #include "output/format.h"
 #include "output/outmsg.h"
+#include "platform/point.h"
 #include "policy/pmset.h"
 #include "storage/sstables.h"
 
@@ -44,6 +46,7 @@ struct Chosen {
     std::uint64_t id = 0;
     Kind kind = present;
     BfOrder order{};
+    std::size_t name = 0; // of a file, among the others of its node
 };
 
 class BackupSet final : public procStatus
@@ -75,6 +78,7 @@ private:
     bool writeFilespace(const BackupSetNode& node, const Filespace& fs);
 
     bool writeObject(const BackupSetNode& node, const Chosen& chosen);
+    bool writeReplaced(const BackupSetNode& node);
     bool write(const BackupSetNode& node, const BackupObject& backup, std::uint64_t size);
     ImRc read(std::uint64_t id, BackupObject& backup, std::uint64_t& size);
     bool isLeftOut(const BackupSetNode& node, const BackupObject& backup);
@@ -97,7 +101,8 @@ private:
     std::map<std::uint32_t, std::string> classNames;
     std::vector<std::int32_t> shreddingPools; // from which nothing may be taken
     std::uint64_t numberInNode = 0;
-    bool hasNothingNew = false; // a node, since its base
+    std::unordered_set<std::size_t> gone; // names of files that have gone since they were chosen
+    bool hasNothingNew = false;           // a node, since its base
     bool lacksNodes = false;
     std::atomic<std::uint64_t> failed{0};
     std::atomic<std::size_t> nodesDone{0};
@@ -137,6 +142,12 @@ template <typename Take> ImRc BackupSet::forEach(tmTxnDesc* txn, ImBackupsWanted
     return rc == imEnd || rc == imNoFs ? imOk : rc;
 }
 
+static std::size_t nameOf(const BackupObject& row)
+{
+    const std::hash<std::string_view> hash;
+    return (hash(row.high) * 31 + hash(row.low)) * 31 + row.fs;
+}
+
 // With a date only what has changed since then: what the node had no longer, and what was new. What came or went within
 // that second may have been in time for the base or not, and does no harm twice.
 ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since,
@@ -157,7 +168,7 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     BfOrders orders;
     return forEach(txn, std::move(wanted), [&](const BackupObject& row) {
         if (row.inserted < since) return imOk;
-        Chosen one{row.id};
+        Chosen one{.id = row.id, .name = nameOf(row)};
         const ImRc failure = imGetRtrvOrder(txn, one.id, one.order, &orders);
         chosen.push_back(one);
         return failure;
@@ -452,11 +463,15 @@ bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
     std::uint64_t size = 0, baseSize = 0;
     ImRc rc = read(chosen.id, backup, size);
     if (!rc && chosen.kind == Chosen::hasGone) return write(node, backup, 0);
+    if (rc == imNotFound && chosen.name && request.pointInTime.isNone()) {
+        gone.insert(chosen.name);
+        return true;
+    }
     backup.state = ImState::active; // in this set, whatever has become of it since
     const bool isDelta =
         !rc && backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
     if (isDelta) rc = read(*backup.groupId, base, baseSize);
-    if (rc == imNotFound) { // what has taken its place comes with the next difference
+    if (rc == imNotFound) {
         outTextLogf(procListener(), BF_BKSET_OBJECT_NOT_FOUND, request.command);
         return countMissing();
     }
@@ -469,6 +484,27 @@ bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
         if (!write(node, base, baseSize)) return false;
     }
     return write(node, backup, size);
+}
+
+// Clients go on to store, and old versions expire. What has gone since it was chosen comes as it is now; what its
+// client has deleted is missing without a word.
+bool BackupSet::writeReplaced(const BackupSetNode& node)
+{
+    std::vector<Chosen> chosen;
+    for (const Filespace& fs : node.filespaces) {
+        if (gone.empty()) return true;
+        tmTxn txn(HERE);
+        if (!txn) return tellOutput(ssNoMemory);
+        const ImBackupsWanted active{.node = node.id, .fs = fs.id, .state = ImState::active};
+        const ImRc rc = forEach(txn, active, [&](const BackupObject& row) {
+            if (gone.contains(nameOf(row))) chosen.push_back({row.id});
+            return imOk;
+        });
+        if (rc) return tellOutput(ssInternal);
+    }
+    for (const Chosen& one : chosen)
+        if (isCancelled() ? !tellOutput(ssCancelled) : !writeObject(node, one)) return false;
+    return true;
 }
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
@@ -532,6 +568,7 @@ bool BackupSet::writeNode(const BackupSetNode& node)
     bytesBefore = bytes.load();
     failedBefore = failed.load();
     if (const ImRc rc = choose(node, chosen)) return tellOutput(rc == imNoMemory ? ssNoMemory : ssInternal);
+    (void)POINT("movement.set.chosen");
     if (isCancelled()) return tellOutput(ssCancelled);
     found = chosen.size();
     if (chosen.empty()) {
@@ -551,10 +588,12 @@ bool BackupSet::writeNode(const BackupSetNode& node)
     parts.push_back({node});
     if (!writeHeader(node, part)) return false;
     numberInNode = 0;
+    gone.clear();
     for (const Filespace& fs : node.filespaces)
         if (!writeFilespace(node, fs)) return false;
     for (const Chosen& one : chosen)
         if (isCancelled() ? !tellOutput(ssCancelled) : !writeObject(node, one)) return false;
+    if (!writeReplaced(node)) return false;
     const SsRc rc = output.endNode();
     return !rc || tellOutput(rc);
 }

@@ -7,6 +7,7 @@
 #include "messages/session.h"
 #include "node/smmediamount.h"
 #include "output/outmsg.h"
+#include "output/tellonce.h"
 #include "server/smagentsend.h"
 #include "session/data/smcryptkey.h"
 #include "session/data/smdata.h"
@@ -41,6 +42,7 @@ static int reasonOfRetrieve(NodeSession& node, BfRc rc, std::uint64_t id)
         {bfNoThread, nodeDataUnavailable, SESS_RTRV_FAILED_NO_THREAD},
     };
     if (rc == bfNotFound || rc == bfDamaged) return tellMissing(node, id);
+    if (rc == bfUnavailable && !outIsNews("a volume")) return nodeDataUnavailable;
     return nodeReasonIn(node, answers, rc, SESS_RTRV_FAILED_INTERNAL_ERROR);
 }
 

@@ -26,7 +26,7 @@ struct Reason {
 static constexpr Reason reasons[] = {
     {SSL_R_UNEXPECTED_EOF_WHILE_READING, "the connection broke off"},
     {SSL_R_WRONG_VERSION_NUMBER, "the other side does not speak TLS"},
-    {SSL_R_HTTP_REQUEST, "the other side does not speak TLS"},
+    {SSL_R_HTTP_REQUEST, tlsPlainHttp},
     {SSL_R_UNSUPPORTED_PROTOCOL, "the other side knows only old versions of TLS"},
     {SSL_R_TLSV1_ALERT_PROTOCOL_VERSION, "the two sides have no version of TLS in common"},
     {SSL_R_NO_SHARED_CIPHER, "the two sides have no cipher in common"},

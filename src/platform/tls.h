@@ -41,6 +41,8 @@ private:
     bool isServer = false;
 };
 
+inline constexpr const char* tlsPlainHttp = "the other side speaks HTTP without TLS"; // what a handshake can answer
+
 // One thread may read while another one writes. The socket stays the caller's, who closes it after this is gone; it no
 // longer blocks. To wake the threads that wait here, shut the socket down. The process must ignore SIGPIPE.
 class TlsConnection

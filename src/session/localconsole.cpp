@@ -16,11 +16,11 @@
 
 static ThreadIndex sessionThread;
 
-bool smRunConsoleCommand(std::string_view text, const std::shared_ptr<AdmSessionState>& session)
+CommandOutcome smRunConsoleCommand(std::string_view text, const std::shared_ptr<AdmSessionState>& session)
 {
     CommandOutcome outcome;
     (void)smExecuteCommand({serverConsole, std::string(text), pkConsoleWidth(), psConsolePuts, session}, &outcome);
-    return !outcome.hasFailed;
+    return outcome;
 }
 
 static void runInBackground(const std::string& text)

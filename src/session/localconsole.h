@@ -4,10 +4,10 @@
 #include <memory>
 #include <string_view>
 
-struct AdmSessionState;
+#include "session/smruncommand.h"
 
 int smStartLocalConsole(); // 0, or -1 when there is no thread for it
 void smEndLocalConsole();  // when the server halts; waits for the end of the command that is running
 
-// Runs one command line as the console does and shows its output there. Whether it has done its work.
-bool smRunConsoleCommand(std::string_view text, const std::shared_ptr<AdmSessionState>& session);
+// Runs one command line as the console does and shows its output there.
+CommandOutcome smRunConsoleCommand(std::string_view text, const std::shared_ptr<AdmSessionState>& session);

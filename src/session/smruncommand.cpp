@@ -4,6 +4,7 @@
 
 #include "command/command.h"
 #include "command/outcome.h"
+#include "command/unasked.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "kernel/process.h"
@@ -50,6 +51,7 @@ static int runCommand(const CommandRun& run, outStreamDesc& out)
     cmd.administrator = run.administrator;
     cmd.text = run.text;
     cmd.impliedCommit = run.impliedCommit;
+    const AdmUnasked unasked(run.isUnasked);
     if (run.session) cmd.session = run.session;
     return admCommand(cmd);
 }

@@ -265,6 +265,7 @@ static bool provideFile(const Volume& volume, std::vector<std::string>& made)
         return false;
     }
     psVolumeFormat status(volume.path, volume.megabytes);
+    status.tellNewFolder(nullptr);
     const FmtRc rc = psFormatVolumeSerially(status);
     if (rc)
         psTellFormatFault(nullptr, volume.path, rc);

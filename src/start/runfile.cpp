@@ -1,5 +1,6 @@
 // The start mode RUNFILE: starts the server for the commands of a file and stops it when they are done, so that servers
-// can be set up without a person at the console. A command that fails does not keep the others from being given.
+// can be set up without a person at the console. Each command is given when the one before has ended, with all that it
+// has begun. One that fails does not keep the others from being given.
 #include "admin/database/backuptrigger.h"
 #include "command/command.h"
 #include "command/scriptline.h"
@@ -7,6 +8,7 @@
 #include "kernel/halt.h"
 #include "kernel/paths.h"
 #include "kernel/pkfile.h"
+#include "kernel/procoutcome.h"
 #include "messages/command.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
@@ -33,7 +35,9 @@ static bool giveCommands(const std::vector<ScriptCommand>& commands)
     bool isGood = true;
     for (const ScriptCommand& command : commands) {
         if (admIsHalting()) return false;
-        isGood &= smRunConsoleCommand(command.text, session);
+        const ProcessNumber before = procLastNumber();
+        const CommandOutcome outcome = smRunConsoleCommand(command.text, session);
+        isGood &= !outcome.hasFailed && procHaveDoneWell(before, outcome.process);
     }
     return isGood;
 }

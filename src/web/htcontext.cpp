@@ -103,10 +103,10 @@ std::vector<std::string> HtContext2ParentList(const HtContext& context)
     return parents;
 }
 
-std::string HtFindNodeName(const HtContext& context)
+std::string HtFindObject(const HtContext& context, std::string_view ofClass)
 {
     for (std::size_t i = context.path.size(); i-- > 1;)
-        if (context.path[i].type == HtType::object && context.path[i - 1].name == "NODE" &&
+        if (context.path[i].type == HtType::object && context.path[i - 1].name == ofClass &&
             context.path[i - 1].type == HtType::ofClass)
             return context.path[i].name;
     return {};

@@ -41,6 +41,7 @@ struct HtContext {
 [[nodiscard]] bool HtUrlToContext(std::string_view url, HtContext& context); // false: it has no page
 std::string HtContextToUrl(const HtContext& context);
 
-// The names of the objects above the last class, the oldest first; and the node among them, if there is one.
+// The names of the objects above the last class, the oldest first.
 std::vector<std::string> HtContext2ParentList(const HtContext& context);
-std::string HtFindNodeName(const HtContext& context);
+// The last object of this class on the path, if there is one.
+std::string HtFindObject(const HtContext& context, std::string_view ofClass);

@@ -48,7 +48,7 @@ void HtWriteSaid(HtPage& page, std::string_view text)
     page.html << text;
 }
 
-bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands)
+static bool runCommands(HtPage& page, const std::vector<std::string>& commands, bool isUnasked)
 {
     constexpr int width = 110;
     const auto show = [&page](std::string_view lines) {
@@ -59,6 +59,7 @@ bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands)
     };
     CommandRun run{page.visitor.administrator(), {}, width, show, std::make_shared<AdmSessionState>()};
     run.peer = page.output.session();
+    run.isUnasked = isUnasked;
     run.impliedCommit = commands.size() == 1;
     page.html << "<pre>";
     int rc = RC_OK;
@@ -76,6 +77,13 @@ bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands)
     leadTo(page, process);
     return rc == RC_OK || (!outcome.hasFailed && run.impliedCommit); // a query has found nothing
 }
+
+bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands)
+{
+    return runCommands(page, commands, false);
+}
+
+void HtShowQuery(HtPage& page, const std::string& command) { (void)runCommands(page, {command}, true); }
 
 // ---- Pages with a name ---------------------------------------------------------------------------------------------
 
@@ -96,14 +104,38 @@ static void HtHelpPage(HtPage& page)
     if (command.find_first_not_of(" ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789.") != std::string::npos)
         return Ht404Page(page);
     page.begin(HT_HELP);
-    HtRunCommands(page, {std::string(strTrim(command))});
+    HtShowQuery(page, std::string(strTrim(command)));
+}
+
+// Stands unseen in a page and shows its live part anew, but not while somebody has selected something there.
+static void HtRenewalPage(HtPage& page)
+{
+    page.output.begin({.hasScript = true});
+    page.html << R"(<!DOCTYPE html>
+<script>
+async function renew() {
+    try {
+        const answer = await fetch(parent.location.href), live = parent.document.getElementById('live');
+        const now = new DOMParser().parseFromString(await answer.text(), 'text/html').getElementById('live');
+        if (!now)
+            parent.location.reload(); // the time of the sign-on is over
+        else if (parent.getSelection().isCollapsed && !live.contains(parent.document.activeElement))
+            live.innerHTML = now.innerHTML;
+    } finally {
+        setTimeout(renew, 5000);
+    }
+}
+setTimeout(renew, 5000);
+</script>
+)";
 }
 
 // The last messages, again and again.
 static void HtEventFrame(HtPage& page)
 {
     page.beginBare();
-    page.html << "<meta http-equiv=\"refresh\" content=\"5\"><div class=\"tail\"><pre>";
+    page.beginLive();
+    page.html << "<pre>";
     tmTxn txn(HERE);
     const auto take = [&page](const IdRow& row) {
         HtWriteSaid(page, row[0].value_or("") + "\n");
@@ -112,7 +144,8 @@ static void HtEventFrame(HtPage& page)
     if (txn)
         (void)IdExecSQL(txn, page.visitor.administrator(),
                         "SELECT MESSAGE FROM ACTLOG WHERE DATE_TIME>=CURRENT_TIMESTAMP - 10 MINUTES", take);
-    page.html << "</pre></div>";
+    page.html << "</pre>";
+    page.endLive();
 }
 
 // What a command says appears below its line, so that the line stays; above, the server tells what happens.
@@ -141,8 +174,11 @@ struct Named {
     void (*write)(HtPage& page);
 };
 } // namespace
-static const Named namedPages[] = {
-    {"/ABOUT", HtAboutPage}, {"/COMMAND", HtCommandPage}, {"/EVENTFRAME", HtEventFrame}, {"/HELP", HtHelpPage}};
+static const Named namedPages[] = {{"/ABOUT", HtAboutPage},
+                                   {"/COMMAND", HtCommandPage},
+                                   {"/EVENTFRAME", HtEventFrame},
+                                   {"/HELP", HtHelpPage},
+                                   {"/RENEWAL", HtRenewalPage}};
 
 void htProcessGetUrl(HtOutput& output, const HtVisitor& visitor, const std::string& path)
 {

@@ -112,8 +112,11 @@ static void writeAnswer(HtPage& page, const Source& source, const Answer& answer
     page.html << "<div class=\"wide\"><table>";
     for (const IdRow& row : answer.rows) writeRow(page, source, row);
     page.html << "</table></div>";
-    if (const int more = answer.count - static_cast<int>(answer.rows.size()))
-        page.html << "<p>" << outGetMsgText(HT_MORE, more) << "</p>";
+    if (const int more = answer.count - static_cast<int>(answer.rows.size())) {
+        page.html << "<p>";
+        page.link(HtContext().with(HtType::ofClass, source.ofClass), outGetMsgText(HT_MORE, more));
+        page.html << "</p>";
+    }
 }
 
 void HtMorning(HtPage& page, tmTxnDesc* txn)
@@ -130,7 +133,7 @@ void HtMorning(HtPage& page, tmTxnDesc* txn)
             count += answer.count;
         }
         if (question.title.number == ID_WAITING.number && MmsHasOpRequests())
-            HtRunCommands(page, {"QUERY REQUEST"});
+            HtShowQuery(page, "QUERY REQUEST");
         else if (!count)
             page.paragraph(HT_NO_OBJECTS_FOUND);
     }

@@ -39,8 +39,8 @@ static constexpr char style[] =
     "font:13px/1.4 ui-monospace,Consolas,monospace;white-space:pre-wrap;min-height:1.4em}"
     "iframe{width:100%;border:1px solid #e1e5ea;border-radius:4px;background:#f5f6f8;box-sizing:border-box}"
     ".failed{color:#a11;font-weight:600}.line{display:flex;gap:.6em}.line input{flex:1}"
-    ".tail{height:100vh;overflow-y:auto;display:flex;flex-direction:column-reverse}.tail pre{flex:none}"
     "body.bare{background:#f5f6f8}body.bare pre{border:0;margin:0}"
+    ".bare #live{height:100vh;overflow-y:auto;display:flex;flex-direction:column-reverse}.bare #live pre{flex:none}"
     "@media(max-width:45em){.columns{display:block}.tree{padding-bottom:0}main{margin:1em}}"
     "</style>";
 
@@ -115,6 +115,12 @@ void HtPage::beginField(const std::string& label)
 {
     fieldCount++;
     html << "<div class=\"field\"><label for=\"" << fieldId() << "\">" << label << "</label>";
+}
+
+void HtPage::endLive()
+{
+    html << "</div>";
+    if (visitor.proxy.empty()) html << "<iframe hidden src=\"" << url("/RENEWAL") << "\"></iframe>";
 }
 
 void HtPage::begin(const std::string& title, const HtAnswer& answer)

@@ -19,6 +19,7 @@ struct HtAnswer { // what a browser is told besides the page
     std::string location{}; // where it shall go
     std::string cookie{};
     bool leadsToServers = false; // forms of the page do; browsers are told where those may lead
+    bool hasScript = false;      // and no text of anybody
 };
 
 class HtOutput // where the page goes: to a browser, or into the output of a command
@@ -55,6 +56,8 @@ public:
     std::string fieldId() const { return "f" + std::to_string(fieldCount); }
     void endField() { html << "</div>\n"; }
     void paragraph(Message<> text) { html << "<p>" << text << "</p>"; }
+    void beginLive() { html << "<div id=\"live\">"; } // what changes by itself, once a page
+    void endLive();
 
     Html html;
     HtOutput& output;

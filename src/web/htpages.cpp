@@ -38,11 +38,13 @@ static bool writeOperations(HtPage& page, tmTxnDesc* txn, const std::string& ofC
                             bool isManaged = false)
 {
     std::vector<IdClassOp> operations;
-    const IdWho who{page.visitor.administrator(), object, HtFindNodeName(page.at)};
+    const IdWho who{page.visitor.administrator(), object, HtFindObject(page.at, "NODE")};
     if (idClassQueryOps(txn, ofClass, who, operations)) return false;
     const IdOpKind other = isManaged ? IdOpKind::forUnmanaged : IdOpKind::forManaged;
     std::erase_if(operations,
                   [&](const IdClassOp& one) { return idIsObjectOp(one.kind) == object.empty() || one.kind == other; });
+    if (HtFindObject(page.at, "POLICYSET") == "ACTIVE") // it changes only when another one takes its place
+        std::erase_if(operations, [](const IdClassOp& one) { return one.name != "COPY"; });
     if (operations.empty()) return true;
     page.html << "<p>";
     for (const IdClassOp& operation : operations)
@@ -147,7 +149,7 @@ static void writeLink(HtPage& page, const HtContext& to, const std::string& name
 static std::optional<IdClassOp> onlyOperation(HtPage& page, tmTxnDesc* txn, const std::string& ofClass)
 {
     std::vector<IdClassOp> operations;
-    if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, HtFindNodeName(page.at)}, operations))
+    if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, HtFindObject(page.at, "NODE")}, operations))
         return {};
     std::erase_if(operations, [](const IdClassOp& one) { return !idIsObjectOp(one.kind); });
     return operations.size() == 1 ? std::optional(operations.front()) : std::nullopt;
@@ -229,6 +231,8 @@ static void openOperation(HtPage& page, tmTxnDesc* txn, const std::string& ofCla
     HtOperationPage(form, txn);
 }
 
+static constexpr std::string_view changing[] = {"SESSION", "PROCESS", "MOUNT", "DRIVE"}; // while one looks at them
+
 static void HtClassPage(HtPage& page, tmTxn& txn)
 {
     IdClass ofClass;
@@ -246,11 +250,14 @@ static void HtClassPage(HtPage& page, tmTxn& txn)
     writeHelp(page, ofClass.classHelp);
     if (!writeOperations(page, txn, ofClass.name, {})) return HtErrorPage(page);
     if (hasObjects) writeSearch(page, objects);
+    const bool isLive = std::find(std::begin(changing), std::end(changing), ofClass.name) != std::end(changing);
+    if (isLive) page.beginLive();
     if (hasObjects && objects.rows.empty()) page.paragraph(HT_NO_OBJECTS_FOUND);
     if (!objects.rows.empty()) writeObjects(page, objects, onlyOperation(page, txn, ofClass.name));
     if (objects.hasMore || page.at.view.skip > 0) writeTurns(page, objects.hasMore);
     txn.abort(); // the command may last, and change what this has read
-    if (!hasObjects) HtRunCommands(page, {ofClass.openAction});
+    if (!hasObjects) HtShowQuery(page, ofClass.openAction);
+    if (isLive) page.endLive();
 }
 
 // ---- Objects -------------------------------------------------------------------------------------------------------

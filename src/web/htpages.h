@@ -21,7 +21,8 @@ struct HtCommands {
 HtCommands HtBuildCommands(const HtForm& form);
 // What they say comes into the page while they run. Several are one change: all of them count, or none. False: failed.
 bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands);
-void HtWriteSaid(HtPage& page, std::string_view text); // with links to the explanations of its messages
+void HtShowQuery(HtPage& page, const std::string& command); // of the page itself, which nobody has typed
+void HtWriteSaid(HtPage& page, std::string_view text);      // with links to the explanations of its messages
 
 // What a browser asks for once it is known who asks. The path has lost the proof of that.
 void htProcessGetUrl(HtOutput& output, const HtVisitor& visitor, const std::string& path);

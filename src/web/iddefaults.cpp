@@ -432,6 +432,9 @@ static Class volumeClass()
 
 static Class deviceClass()
 {
+    static constexpr const char* types =
+        "(FILE,REMOVABLEFILE,SERVER,LTO,K7X4,K5X2,K7X6,ECARTRIDGE,VOLSAFE,DLT,QIC,8MM,4MM,"
+        "DTF,GENERICTAPE,OPTICAL,WORM,WORM12,WORM14,CENTERA,NAS)";
     using enum IdOpKind;
     return {{.name = "DEVCLASS",
              .title = ID_DEVICE_CLASSES.number,
@@ -442,7 +445,8 @@ static Class deviceClass()
               command("DEFINE DEVCLASS", {newWord(HD_DEVICE_CLASS, 30)})},
              {"UPDATE", ID_OP_CHANGE, forObject, idSystem, command("UPDATE DEVCLASS $OBJECTNAME")},
              {"DELETE", ID_OP_DELETE, forObject, idSystem, command("DELETE DEVCLASS $OBJECTNAME")}},
-            {{"DEVTYPE", "(FILE,REMOVABLEFILE,SERVER)", "DEVTYPE", "FILE"},
+            {{"DEVTYPE", types, "DEVTYPE", "FILE"},
+             {"FORMAT"},
              {"DIRECTORY"},
              {"MAXCAPACITY", "", "CAPACITY"},
              {"MOUNTLIMIT"},
@@ -750,6 +754,7 @@ static std::vector<Class> allClasses()
             statusClass(),
             groupClass("NODEGROUP", "NODEGROUPMEMBER", ID_NODE_GROUPS, "NODEGROUP_NAME", policyRight),
             groupClass("COLLOCGROUP", "COLLOCMEMBER", ID_COLLOC_GROUPS, "COLLOCGROUP_NAME", storageRight),
+            {{.name = "MOUNT", .title = ID_MOUNTS.number, .openAction = "QUERY MOUNT"}},
             {{.name = "RECOVERYLOG", .title = ID_RECOVERY_LOG.number, .table = "LOG", .singleObject = true},
              {extension("LOG")}},
             {{.name = "ACTIVITYLOG",
@@ -786,6 +791,7 @@ static std::vector<Group> allGroups()
           {"DEVCLASS", ofClass},
           {"LIBRARY", ofClass},
           {"DRIVE", ofClass},
+          {"MOUNT", ofClass},
           {"PATH", ofClass},
           {"DATAMOVER", ofClass},
           {"COLLOCGROUP", ofClass}}},

@@ -91,7 +91,8 @@ void BrowserOutput::begin(const HtAnswer& answer, std::string_view type)
         "Referrer-Policy: same-origin\r\nX-Frame-Options: SAMEORIGIN\r\n"
         "Content-Security-Policy: default-src 'none'; style-src 'unsafe-inline'; img-src 'self' data:; "
         "frame-src 'self'; frame-ancestors 'self'; base-uri 'none'; form-action 'self'");
-    head += answer.leadsToServers ? " https:\r\n" : "\r\n";
+    if (answer.leadsToServers) head += " https:";
+    head += answer.hasScript ? "; script-src 'unsafe-inline'; connect-src 'self'\r\n" : "\r\n";
     if (!answer.location.empty()) head += "Location: " + answer.location + "\r\n";
     if (!answer.cookie.empty())
         head += "Set-Cookie: " + cookieName(sess) + "=" + answer.cookie + "; Path=/; HttpOnly; SameSite=Lax" +

@@ -52,16 +52,18 @@ TEST_F(AllCommands, AreRefusedWithoutTheRight)
     const struct {
         const char* administrator;
         std::uint8_t rights;
-    } cases[] = {{"JOE", needsNothing},
-                 {"POLICY", needsPolicy},
-                 {"STORAGE", needsStorage},
-                 {"OPERATOR", needsOperator},
-                 {"ANALYST", needsAnalyst}};
-    for (const auto& [administrator, rights] : cases) {
-        if (rights) {
+        const char* classes;
+    } cases[] = {{"JOE", needsNothing, nullptr},
+                 {"PAUL", needsPolicy | needsAllPolicy, "POLICY"},
+                 {"PIA", needsPolicy, "POLICY DOMAINS=STANDARD"},
+                 {"SAM", needsStorage | needsAllStorage, "STORAGE"},
+                 {"SUE", needsStorage, "STORAGE STGPOOLS=BACKUPPOOL"},
+                 {"OTTO", needsOperator, "OPERATOR"},
+                 {"ANA", needsAnalyst, "ANALYST"}};
+    for (const auto& [administrator, rights, classes] : cases) {
+        if (classes) {
             server.add(AdminRegistration{.name = administrator, .password = "x"});
-            const std::string grant = std::string("GRANT AUTHORITY ") + administrator + " CLASSES=" + administrator;
-            EXPECT_EQ(run(grant), RC_OK);
+            EXPECT_EQ(run(std::string("GRANT AUTHORITY ") + administrator + " CLASSES=" + classes), RC_OK);
         }
         for (const AdmCommandInfo& info : commandTable) {
             if (info.rights == needsNothing || info.rights & rights || info.agentUse == wordOnly) continue;

@@ -6,6 +6,7 @@
 
 #include "device/mms/mmstables.h"
 #include "device/pvr.h"
+#include "device/scsi/tapedrive.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/device.h"
@@ -43,6 +44,9 @@ struct Robots : StorageTest {
 };
 struct OldAndNewRobots : Robots {
     OldAndNewRobots() : Robots({"LTO3", "LTO5"}) {}
+};
+struct DltRobots : Robots {
+    DltRobots() : Robots({"DLTS4", "DLTS4"}) {}
 };
 struct NewAndOldRobots : Robots {
     NewAndOldRobots() : Robots({"LTO5", "LTO4"}) {}
@@ -252,6 +256,31 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
     EXPECT_TRUE(isOpen());
 }
 
+TEST_F(Robots, TakeVolumesInAndOutWithTheirMagazine)
+{
+    std::ofstream(library.folder / "library", std::ios::app) << "magazine\nproduct AIT-LDR\n";
+    const auto takeOut = [this] { library.add("", "open"); }; // people do that by themselves
+    const auto isOut = [this] { return std::filesystem::exists(library.folder / "open"); };
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    server.forget();
+    run("CHECKOUT LIBVOLUME ROBOT VOL001L5 REMOVE=YES");
+    EXPECT_TRUE(server.says(OPER_REMOVE_VOLUME_FROM_SLOT));
+    takeOut();
+    library.carry("VOL001L5", "slot0", "");
+    reply();
+    EXPECT_TRUE(server.says(MMS_CHECKOUT_COMPLETED));
+    EXPECT_FALSE(isOut());
+    run("CHECKIN LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH");
+    EXPECT_TRUE(server.says(OPER_INSERT_VOLUME_INTO_SLOT));
+    takeOut();
+    library.carry("VOL001L5", "", "slot0");
+    (void)joe->run("REPLY 2"); // it may have seen that by itself
+    EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
+    EXPECT_FALSE(isOut());
+    copyAll();
+}
+
 TEST_F(Robots, LetNobodyWaitForADriveThatOnlyHeHas)
 {
     for (const std::string name : {"VOL001L5", "VOL002L5", "VOL003L5"}) library.add("slot" + name.substr(5, 1), name);
@@ -263,6 +292,23 @@ TEST_F(Robots, LetNobodyWaitForADriveThatOnlyHeHas)
     EXPECT_NE(joe->run("MOVE DATA VOL001L5 WAIT=YES").rc, RC_OK);
     EXPECT_TRUE(server.says(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT));
     EXPECT_EQ(run("SELECT ONLINE FROM DRIVES ORDER BY ONLINE").rows, (Rows{{"NO"}, {"YES"}}));
+}
+
+TEST_F(Robots, BlameNoVolumeForItsDrive)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    for (int i = 0; i < 2; i++) {           // a new volume, and one with data
+        library.spoil("drive1 08 4/44/00"); // whose turn it is, while the label is read
+        server.forget();
+        storeFile();
+        copyAll();
+        EXPECT_TRUE(server.says(MMS_DDR_DRIVE_FAILURE));
+        EXPECT_EQ(valueOf("SELECT ACCESS FROM VOLUMES WHERE VOLUME_NAME='VOL001L5'"), "READWRITE");
+        EXPECT_TRUE(untilTrue([&] { return valueOf("SELECT COUNT(*) FROM DRIVES WHERE ONLINE='NO'") == "1"; }));
+        run("UPDATE DRIVE ROBOT D1 ONLINE=YES");
+        run("DISMOUNT VOLUME VOL001L5");
+    }
 }
 
 TEST_F(Robots, AreAuditedAfterPeopleWereInside)
@@ -388,6 +434,29 @@ TEST_F(Robots, OfferNoVolumeThatCannotBeWrittenAgain)
     run("DELETE VOLUME VOL001LV DISCARDDATA=YES WAIT=YES");
     run("BACKUP STGPOOL BACKUPPOOL SAFE WAIT=YES", RC_ERROR);
     EXPECT_EQ(volumes(), (Rows{{"VOL001LV", "Private", "Data"}}));
+}
+
+TEST_F(DltRobots, MakeVolumesThatCanBeWrittenOnce)
+{
+    library.add("slot0", "VOL001");
+    run("DEFINE DEVCLASS ONCE DEVTYPE=DLT WORM=YES LIBRARY=ROBOT");
+    run("DEFINE STGPOOL SAFE ONCE POOLTYPE=COPY MAXSCRATCH=5");
+    labelAll("SCRATCH");
+    for (int i = 0; i < 2; i++) {
+        run("BACKUP STGPOOL BACKUPPOOL SAFE WAIT=YES");
+        storeFile();
+        run("DISMOUNT VOLUME VOL001");
+    }
+    EXPECT_EQ(run("QUERY CONTENT VOL001").rows.size(), 2u);
+    audit("VOL001");
+    run("DISMOUNT VOLUME VOL001");
+    EXPECT_EQ(valueOf("SELECT STATUS FROM LIBVOLUMES"), "Private(Worm)");
+    library.carry("VOL001", "slot0", "drive0");
+    std::unique_ptr<TapeDrive> drive;
+    ASSERT_EQ(TapeDrive::open(library.drive(0), drive), 0);
+    TapeMedium medium;
+    EXPECT_EQ(drive->medium(medium), compOk);
+    EXPECT_TRUE(medium.isWorm);
 }
 
 // One that another system has is passed over; one that has failed is tried again before anybody gives up.

@@ -1,6 +1,7 @@
 // A library that another server has: this one, in the test's process, uses its drives and cartridges, and neither loses
 // nor mixes up anything when one of both is away.
 #include <filesystem>
+#include <fstream>
 
 #include "bitfile/bf.h"
 #include "messages/admin.h"
@@ -101,6 +102,25 @@ TEST_F(SharedLibrary, OutlivesItsManager)
     EXPECT_EQ(countSound(1), 1U << 20);
     EXPECT_EQ(countSound(3), 1U << 20);
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH ");
+}
+
+TEST_F(SharedLibrary, GoesOnInAnotherDrive)
+{
+    const TestFolder way; // by which only this server reaches the drives, so that only it meets the fault
+    std::filesystem::copy_file(manager.library.folder / "library", way / "library");
+    for (const std::string number : {"0", "1"}) {
+        const std::string drive = way / "drive" + number;
+        std::filesystem::create_directory_symlink(manager.library.folder / "drive" + number, drive);
+        manager.run("update path branch d" + number + " srctype=server desttype=drive library=robot device=" + drive);
+    }
+    definePool();
+    EXPECT_EQ(store(1, 1 << 20), bfOk);
+    const std::string next = manager.driveOf("VOL000") == "drive0" ? "drive1" : "drive0";
+    run("dismount volume VOL000");
+    std::ofstream(way / "faults") << next << " 08 4/44/00\n"; // while the label is read
+    EXPECT_EQ(countSound(1), 1U << 20);
+    EXPECT_TRUE(server.says(MMS_DDR_DRIVE_FAILURE));
+    EXPECT_EQ(manager.run("select drive_name from drives where online='NO'").rows.size(), 1u);
 }
 
 // The manager makes the files of its shared FILE class; this server finds them in a directory of another name.

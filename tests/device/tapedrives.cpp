@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 #include <random>
 #include <thread>
 
@@ -312,6 +313,34 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     library.carry("VOL001L5", "port0", "port1");
     EXPECT_EQ(changer->elements(ElementKind::port, elements), compOk);
     EXPECT_TRUE(!elements[0].isFull && elements[1].isFull && elements[1].wasPutByOperator);
+}
+
+TEST_F(TapeDrives, ChangersOpenTheirDoorsInTheirOwnWays)
+{
+    struct Case {
+        const char *door, *product;
+        bool opens; // by itself, for people
+    };
+    for (const Case& one : std::initializer_list<Case>{{"door", "VLIBRARY", true},
+                                                       {"door", "C1713T", true},
+                                                       {"door", "Quad 7", true},
+                                                       {"magazine", "AIT-LDR", false}}) {
+        const TestLibrary library;
+        std::ofstream(library.folder / "library", std::ios::app) << one.door << "\nproduct " << one.product << "\n";
+        library.add("slot0", "VOL001L5");
+        std::unique_ptr<Changer> changer;
+        ASSERT_EQ(Changer::open(library.changer(), changer), 0);
+        std::vector<Element> elements;
+        ASSERT_EQ(changer->elements(elements), compOk);
+        const std::uint16_t slot = elements[1].address, other = elements[one.opens ? 5 : 2].address;
+        const auto isOpen = [&] { return std::filesystem::exists(library.folder / "open"); };
+        EXPECT_EQ(changer->openPorts(true), compOk);
+        EXPECT_EQ(isOpen(), one.opens) << one.product;
+        library.add("", "open");
+        EXPECT_EQ(changer->openPorts(false), compOk);
+        EXPECT_FALSE(isOpen()) << one.product;
+        EXPECT_EQ(changer->move(slot, other), compOk) << one.product;
+    }
 }
 
 // What a killed process has written is there, whatever was done before; a copy of the file is what it leaves.

@@ -155,9 +155,7 @@ TEST_F(Tapes, AreFollowedByTheNextOneWhenTheyAreFull)
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
     takeOut("A");
     putIn("B");
-    reply();
-    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2));
-    reply(" LABEL=TAPEB");
+    reply(" LABEL=TAPEB"); // which nobody is asked for again
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(valueOf("SELECT STATUS FROM VOLUMES WHERE VOLUME_NAME='TAPEA'"), "FULL");
     const double megabytes = std::stod(valueOf("SELECT EST_CAPACITY_MB FROM STGPOOLS WHERE STGPOOL_NAME='COPIES'"));
@@ -175,6 +173,25 @@ TEST_F(Tapes, AreFollowedByTheNextOneWhenTheyAreFull)
     }
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(server.troubles(), "");
+}
+
+TEST_F(Tapes, ComeFromTheLoaderOfTheirDriveBeforeAnybodyIsAsked)
+{
+    const TestLibrary stack({.slots = 0, .ports = 0, .drives = {"9840"}});
+    std::filesystem::create_directory(stack.drive(0));
+    stack.add("drive0.next", "ONE");
+    run("DEFINE LIBRARY STACK");
+    defineDrive("STACK", "D1", stack.drive(0));
+    run("DEFINE DEVCLASS CARTS DEVTYPE=ECARTRIDGE LIBRARY=STACK");
+    run("DEFINE STGPOOL MORE CARTS POOLTYPE=COPY MAXSCRATCH=5");
+    storeFile();
+    server.forget();
+    run("BACKUP STGPOOL BACKUPPOOL MORE");
+    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2)); // it has no label yet
+    reply(" LABEL=TAPE1");
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(run("QUERY CONTENT TAPE1").rows.size(), 1u);
+    EXPECT_EQ(server.count(OPER_MOUNT_VOLUME), 0u);
 }
 
 TEST_F(Tapes, AreNotTakenFromOthers)

@@ -142,6 +142,7 @@ TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
     EXPECT_EQ(server.count(XI_OBJECT_SKIPPED), 1u);
     finish("import node ann filedata=all devclass=f volumenames=all");
     EXPECT_EQ(server.count(XI_OBJECT_SKIPPED), 2u);
+    EXPECT_TRUE(server.says(XI_SOURCE_INCOMPLETE));
     EXPECT_EQ(read("/hom1"), (decltype(read(""))({{"/good", {0, 0}}})));
     finish("export node ann filedata=all toserver=there");
     EXPECT_EQ(read("/hom2").size(), 1u);
@@ -241,6 +242,18 @@ TEST_F(ExportedFiles, NothingIsMissingWithoutAWord)
     finish("export node ann filespace=/home filedata=all toserver=there");
     EXPECT_EQ(read("/hom2").size(), 0u);
     EXPECT_EQ(server.count(XI_OBJECT_NOT_TAKEN), files);
+
+    run("update stgpool backuppool maxsize=nolimit");
+    server.forget();
+    pointsForget();
+    pointHold("xi.endBatch");
+    run("export node ann filespace=/home filedata=all toserver=there");
+    ASSERT_TRUE(pointAwait("xi.endBatch"));
+    run("delete filespace ann /hom3 wait=yes"); // to which some of them are on their way
+    pointRelease("xi.endBatch");
+    EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
+    EXPECT_EQ(server.count(XI_OBJECT_NOT_TAKEN), files);
+    EXPECT_EQ(joe->run("query export").rc, RC_NOTFOUND) << "it has come to its end";
 }
 
 TEST_F(ExportedFiles, ACrashLeavesNoHalfGroups)

@@ -322,4 +322,21 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
     EXPECT_TRUE(untilTrue([] { return !pvrListMounts().empty() && !pvrListMounts().front().volume.empty(); }));
     EXPECT_EQ(fetch(ann, objectIdOf(ann, "/last")), small);
     EXPECT_NE(direct.endTxn(), nodeOk);
+    // With KEEPMP a volume stays in its drive from one transaction to the next. It can still be fetched.
+    command("define devclass brief devtype=lto library=robot mountretention=0");
+    command("define stgpool briefpool brief maxscratch=3");
+    command("update copygroup standard standard standard destination=briefpool");
+    command("activate policyset standard standard");
+    for (const auto& [keeps, mounts] : {std::pair("no", 3u), {"yes", 1u}}) {
+        command(std::string("update node ann keepmp=") + keeps);
+        NodeClient keeper = enter();
+        server.forget();
+        for (unsigned i = 0; i < 3; i++) {
+            ASSERT_TRUE(keeper.send(VB_BeginTxn) && store(keeper, "/kept", small));
+            EXPECT_EQ(keeper.endTxn(), nodeOk);
+            EXPECT_TRUE(mounts == 1 || untilTrue([&] { return server.count(MMS_VOLUME_DISMOUNTED) > i; }));
+        }
+        EXPECT_EQ(server.count(MOUNT_COMPLETE_DRIVE), mounts) << keeps;
+        EXPECT_EQ(fetch(ann, objectIdOf(ann, "/kept")), small);
+    }
 }

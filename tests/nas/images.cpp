@@ -118,6 +118,34 @@ struct NodeImages : testing::Test {
 using Strings = std::vector<std::string>;
 } // namespace
 
+// Here the other server is the same one, on which the filespace gets another name.
+TEST_F(NodeImages, GoToOtherServers)
+{
+    run("DEFINE DEVCLASS carry DEVTYPE=FILE DIRECTORY=. MAXCAPACITY=10M");
+    run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=YES WAIT=YES");
+    filer.write("/vol1", "a/b/one", "another one");
+    run("BACKUP NODE nas1 /vol1 MODE=DIFFERENTIAL TOC=YES WAIT=YES");
+    const Files before = filer.content("/vol1");
+    const Rows files = contents();
+    const auto finish = [this](const std::string& command) {
+        run(command);
+        EXPECT_TRUE(untilTrue([this] { return joe->run("QUERY PROCESS").rc == RC_NOTFOUND; }));
+    };
+    finish("EXPORT NODE nas1 FILEDATA=BACKUPACTIVE DEVCLASS=carry USEDVOLUMELIST=used");
+    finish("IMPORT NODE nas1 FILEDATA=ALL DEVCLASS=carry VOLUMENAMES=FILE:used");
+    EXPECT_EQ(kinds("/vol2"), (Strings{"/vol2 Full image Yes", "/vol2 Diff image Yes"}));
+    run("DELETE FILESPACE nas1 /vol1 WAIT=YES");
+    run("RENAME FILESPACE nas1 /vol2 /vol1");
+    EXPECT_EQ(contents(), files);
+
+    filer.clear("/vol1");
+    run("RESTORE NODE nas1 /vol1 WAIT=YES");
+    EXPECT_EQ(filer.content("/vol1"), before);
+    filer.write("/vol1", "a/b/one", "a third one"); // the next one goes on from the image that has come
+    run("BACKUP NODE nas1 /vol1 MODE=DIFFERENTIAL WAIT=YES TOC=YES");
+    EXPECT_EQ(kinds(), (Strings{"/vol1 Diff image Yes", "/vol1 Diff image Yes"}));
+}
+
 TEST_F(NodeImages, ComeBackWholeAndInPart)
 {
     const Files before = filer.content("/vol1");

@@ -18,6 +18,7 @@
 #include "node/nodefixture.h"
 #include "platform/clock.h"
 #include "platform/file.h"
+#include "platform/pointcontrol.h"
 #include "support/objects.h"
 
 namespace
@@ -376,6 +377,26 @@ TEST_F(NodeBackupSets, SayWhatTheyCouldNotGet)
     EXPECT_EQ(read(found), ssOk);
     EXPECT_EQ(found["/a"].size(), 1u);
     EXPECT_TRUE(found["/b"] == others.at("/b"));
+}
+
+TEST_F(NodeBackupSets, HaveWhatIsReplacedWhileTheyAreMade)
+{
+    const Files first{{"/a", randomBytes(1000)}, {"/b", randomBytes(2000)}}, second{{"/a", randomBytes(3000)}};
+    command("update copygroup standard standard standard verexists=1");
+    command("activate policyset standard standard");
+    backUp(first);
+    pointHold("movement.set.chosen");
+    command("generate backupset ann weekly devclass=files");
+    ASSERT_TRUE(pointAwait("movement.set.chosen"));
+    backUp(second);
+    command("expire inventory");
+    EXPECT_TRUE(untilTrue([] { return !procIsRunning("Expiration"); }));
+    pointRelease("movement.set.chosen");
+    EXPECT_TRUE(server.says(IM_OBJSET_GEN_COMPLETED_SUCCESS));
+    findSet();
+    Files found;
+    EXPECT_EQ(read(found), ssOk);
+    EXPECT_TRUE(found == (Files{{"/a", second.at("/a")}, {"/b", first.at("/b")}}));
 }
 
 TEST_F(NodeBackupSets, DescribeObjectsAsTheirClientsNeedThem)

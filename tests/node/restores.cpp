@@ -6,6 +6,8 @@
 #include "kernel/process.h"
 #include "messages/bitfile.h"
 #include "messages/inventory.h"
+#include "messages/session.h"
+#include "messages/storage.h"
 #include "node/nodefixture.h"
 #include "support/objects.h"
 
@@ -201,6 +203,20 @@ TEST_F(NodeRestores, TheClientGetsWhatIsThere)
         EXPECT_EQ(ann.restore(request(ann.stamp, true)), nodeOk);
         EXPECT_TRUE(known().empty());
     }
+}
+
+TEST_F(NodeRestores, TheLogTellsOnceOfAVolumeThatCannotBeRead)
+{
+    addVolume("backuppool");
+    EXPECT_EQ(backUp({"/a", "/b", "/c"}, 100000), nodeOk);
+    command("vary offline backuppool.vol");
+    EXPECT_TRUE(server.says(SS_VARYOFF_COMPLETE));
+    RestoreClient ann(server.connect());
+    ann.restore(request());
+    EXPECT_EQ(ann.received, 3u);
+    EXPECT_NE(ann.results["/dir/c"], nodeOk);
+    EXPECT_EQ(server.count(SS_VOLREAD_DENIED_OFFLINE), 1u);
+    EXPECT_EQ(server.count(SESS_RTRV_FAILED_MEDIA), 1u);
 }
 
 TEST_F(NodeRestores, AFileThatCanBecomeABaseComesBackAsAFile)

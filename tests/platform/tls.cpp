@@ -223,7 +223,7 @@ TEST_F(Tls, WhoeverAnswersWronglyOrNotAtAllHoldsNobodyUp)
     server.emplace(context, sockets[0]);
     EXPECT_EQ(server->handshake(50), "the other side did not answer in time");
     ASSERT_EQ(::write(sockets[1], "GET / HTTP/1.0\r\n", 16), 16);
-    EXPECT_EQ(server->handshake(10'000), "the other side does not speak TLS");
+    EXPECT_EQ(server->handshake(10'000), tlsPlainHttp);
     server.emplace(context, sockets[0]);
     std::thread waiting([&] { EXPECT_NE(server->handshake(60'000), ""); });
     ::shutdown(sockets[0], SHUT_RDWR);

@@ -73,6 +73,7 @@ TEST_F(Server, AFileOfCommandsFailsWithAnyOfThem)
     install();
     const std::pair<const char*, int> cases[] = {{"query node nobody*", 0}, // there is none
                                                  {"backup db devclass=sefe type=full wait=yes\nquery node *", 1},
+                                                 {"define volume backuppool large.vol formatsize=900000", 1},
                                                  {"define script last 'define stgpool a nix'\nrun last", 1},
                                                  {"define script first 'define stgpool a nix'\n"
                                                   "update script first 'query status'\nrun first",

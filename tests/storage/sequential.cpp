@@ -1,13 +1,17 @@
 // Objects on FILE volumes.
 #include <sys/stat.h>
 
+#include <thread>
+
 #include "db/icvolhist.h"
+#include "device/pvrbegun.h"
 #include "device/pvropen.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "kernel/process.h"
 #include "platform/clock.h"
 #include "platform/filefaults.h"
+#include "platform/pointcontrol.h"
 #include "storage/objects.h"
 #include "storage/sequential/assdstream.h"
 #include "storage/ssclass.h"
@@ -193,6 +197,23 @@ TEST_F(FilePool, LeavesNoFileOfAVolumeThatWasNotCompleteWhenTheServerEnded)
         ASSERT_EQ(stream.open(), ssOk);
         ASSERT_EQ(stream.close(), ssOk);
         EXPECT_TRUE(fileExists(stream.volumes()[0] + ".begun")); // nobody has entered it anywhere
+    }
+    {
+        const std::string next = files.directories[0] + "/000000FE.DBB"; // from the first moment on it has its mark
+        DevClass first = files;
+        first.directories.resize(1);
+        std::string made;
+        PvrBegun begun;
+        pointHold("pvr.file.made");
+        std::thread maker([&] { EXPECT_EQ(pvrFileType.makeScratch(first, 0xfe, ".DBB", made, begun), pvrOk); });
+        EXPECT_TRUE(pointAwait("pvr.file.made"));
+        EXPECT_TRUE(fileExists(next) && fileExists(next + ".begun"));
+        pvrRemoveBegun([](const std::string&) { return false; }); // another server starts
+        EXPECT_TRUE(fileExists(next) && fileExists(next + ".begun"));
+        pointRelease("pvr.file.made");
+        maker.join();
+        EXPECT_EQ(made, next);
+        pvrFileType.remove(first, made, true);
     }
     for (const std::string& name : {unknown, unknown + ".begun", known + ".begun", notes}) {
         File file;

@@ -42,9 +42,12 @@ protected:
     }
     std::string send(const std::string& request) const
     {
-        if (isEnciphered) return sendEnciphered(request);
+        return isEnciphered ? sendEnciphered(request) : sendPlainly(port, request);
+    }
+    static std::string sendPlainly(int to, const std::string& request)
+    {
         Socket socket;
-        EXPECT_EQ(socketConnect("localhost", std::to_string(port), 10'000, socket), 0);
+        EXPECT_EQ(socketConnect("localhost", std::to_string(to), 10'000, socket), 0);
         EXPECT_EQ(socket.send(std::as_bytes(std::span(request))), 0);
         std::string answer, piece(65536, 0);
         std::size_t got = 1;
@@ -231,6 +234,28 @@ TEST_F(Browser, LeadsToTheProcessThatACommandHasBegun)
     EXPECT_TRUE(get("/class/PROCESS").starts_with("HTTP/1.0 200 "));
 }
 
+TEST_F(Browser, PagesOfWhatChangesRenewThemselvesAndLeaveTheLogAlone)
+{
+    signOn("joe", "joes");
+    const unsigned before = server.count(ADM_CMD_ECHO);
+    for (const char* const url : {"/class/SESSION", "/class/MOUNT", "/EVENTFRAME"}) {
+        const std::string page = get(url);
+        EXPECT_NE(page.find("<div id=\"live\">"), std::string::npos) << page;
+        const std::string renewal = get(between(page, "<iframe hidden src=\"", "\""));
+        EXPECT_NE(renewal.find("script-src 'unsafe-inline'"), std::string::npos) << renewal;
+        EXPECT_EQ(page.find("<script"), std::string::npos); // it shows what others have written
+    }
+    EXPECT_EQ(server.count(ADM_CMD_ECHO), before);
+}
+
+TEST_F(Browser, ThePolicyThatIsActiveIsOnlyCopied)
+{
+    signOn("joe", "joes");
+    const std::string active = get("/class/DOMAIN/object/STANDARD/class/POLICYSET/object/ACTIVE");
+    EXPECT_NE(active.find("/operation/COPY"), std::string::npos) << active;
+    EXPECT_EQ(active.find("/operation/DELETE"), std::string::npos);
+}
+
 TEST_F(Browser, NamesInUrlsStayNamesInSelects)
 {
     signOn("joe", "joes");
@@ -294,6 +319,8 @@ TEST_F(Browser, AnswersWhateverIsARequest)
     EXPECT_EQ(send("POST / HTTP/1.0\r\ncontent-length: 2048001\r\n\r\n"), "");
     EXPECT_EQ(send("POST / HTTP/1.0\r\ncontent-length: -1\r\n\r\n"), "");
     EXPECT_TRUE(send("GET /file/../registry HTTP/1.0\n\n").starts_with("HTTP/1.0 404 "));
+    const std::string led = sendPlainly(securePort, "GET / HTTP/1.1\r\nHost: here:1543\r\nAccept: */*\r\n\r\n");
+    EXPECT_EQ(between(led, "Location: ", "\r"), "https://here:1543/") << led;
 }
 
 TEST_F(Browser, AProxyGetsPagesAsTheOutputOfACommand)

@@ -171,7 +171,6 @@ static AdmRc put(const admCmdDesc& cmd, AdmChange& change, BackupTrigger& trigge
 
 static AdmRc changeTrigger(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
 {
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         const AdmRc locked = admReply(cmd, admLock(change, AdmLock::triggers));
         return locked ? locked : work(change);

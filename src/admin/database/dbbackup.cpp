@@ -281,7 +281,6 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
                                       {"FOREGROUND", 5, aYesNo(waits)},
                                       {"WAIT", 1, aYesNo(waits)}}))
         return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const AdmRc rc = admFindBackupClass(cmd, className, volumes.devClass)) return rc;
     if (const AdmRc rc = admCheckVolumeList(cmd, volumes.names)) return rc;
     if (!volumes.takesScratch && volumes.names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);

@@ -20,8 +20,7 @@
 static AdmRc readSize(admCmdDesc& cmd, std::uint32_t& megabytes, std::initializer_list<AdmKeyword> keywords = {})
 {
     static constexpr std::uint32_t mostMegabytes = 16'777'216; // as many pages as have numbers
-    if (const AdmRc rc = admOperands(cmd, 1, {aNumber(megabytes, 1, mostMegabytes)}, keywords)) return rc;
-    return admDemandStorage(cmd);
+    return admOperands(cmd, 1, {aNumber(megabytes, 1, mostMegabytes)}, keywords);
 }
 
 static AdmRc extendDatabase(admCmdDesc& cmd)

@@ -228,7 +228,6 @@ static AdmRc readDefinition(admCmdDesc& cmd, const Kind& kind, NewVolume& volume
     const AdmValue name = aText(volume.name, SIZE_MAX), copied = aText(volume.copied, SIZE_MAX);
     const AdmRc read = isCopy ? admOperands(cmd, 2, {copied, name}, keywords) : admOperands(cmd, 1, {name}, keywords);
     if (read) return read;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const AdmRc rc = admMayWait(cmd, volume.waits)) return rc;
     if (const AdmRc rc = resolve(cmd, volume.name)) return rc;
     if (const AdmRc rc = checkFree(cmd, volume.name)) return rc;
@@ -254,7 +253,6 @@ template <const Kind& kind> static AdmRc deleteVolume(admCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)})) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const AdmRc rc = resolve(cmd, name)) return rc;
     if (lvmGetVolumeLV(name) != kind.volume) return admRefuse(cmd, RC_NOTFOUND, kind.isNotDefined, name);
     ProcessNumber process = 0;

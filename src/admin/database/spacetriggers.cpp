@@ -123,7 +123,6 @@ void admStartSpaceTriggers()
 
 static AdmRc changeTrigger(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
 {
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         const AdmRc locked = admReply(cmd, admLock(change, AdmLock::triggers));
         return locked ? locked : work(change);

@@ -1,5 +1,6 @@
 // The commands on the volume history: what volumes outside of the pools, and those that left one, were used for.
 #include "admin/admchange.h"
+#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/storage/storagecommands.h"
 #include "db/icvolhist.h"
@@ -105,7 +106,6 @@ static AdmRc backUpHistory(admCmdDesc& cmd)
 {
     std::vector<std::string> files;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILENAMES", 1, aFileList(files), ADM_IC_FILE_ERROR}})) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (files.empty()) {
@@ -138,10 +138,9 @@ struct Deletion {
 static AdmRc checkDeletion(const admCmdDesc& cmd, const Deletion& wanted)
 {
     const bool isOfOthers = wanted.types != allTypes && (wanted.types & ofOthers) != 0;
-    if (wanted.until.isNone() || !wanted.types) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{wanted.types != 0, "TYPE"}, {!wanted.until.isNone(), "TODATE"}})) return rc;
     if (wanted.deletesLatest && (wanted.types & ~ofPlans)) return admRefuse(cmd, RC_SYNTAX, DRM_RPF_DEL_LATEST);
-    if (isOfOthers)
-        return wanted.volume.empty() || !wanted.isForced ? admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG) : RC_OK;
+    if (isOfOthers) return admNeed(cmd, {{!wanted.volume.empty(), "VOLUME"}, {wanted.isForced.has_value(), "FORCE"}});
     if (!wanted.volume.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "VOLUME");
     if (!wanted.deviceClass.empty() && (wanted.types & ~ofDatabase))
         return admRefuse(cmd, RC_SYNTAX, ADM_DEL_DBBACKUP_ENTRIES);
@@ -261,7 +260,6 @@ static AdmRc deleteHistory(admCmdDesc& cmd)
                                       {"FORCE", 5, aYesNo(wanted.isForced)}}))
         return rc;
     if (const AdmRc rc = checkDeletion(cmd, wanted)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     wanted.until.hour = time.hour;
     wanted.until.minute = time.minute;
     wanted.until.second = time.second;
@@ -310,9 +308,8 @@ static AdmRc updateHistory(admCmdDesc& cmd)
                                       {"UPDATEDEVCLASS", 9, aYesNo(changesClass)},
                                       {"FORCE", 5, aYesNo(isForced)}}))
         return rc;
-    if (className.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{!className.empty(), "DEVCLASS"}})) return rc;
     if (!location && !state && !hasDate && !changesClass) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     const DevClassPointer devClass = pvrFindDevClass(className);
     if (!devClass) return admRefuse(cmd, RC_NOTFOUND, ADM_INV_DEVCLASS_NAME, className);
     if (const PvrTypeRow* const type = pvrTypeOf(*devClass)) volume = type->fullName(*devClass, volume);

@@ -14,7 +14,6 @@ static AdmRc defineLibrary(admCmdDesc& cmd)
     MmsObject object;
     LibraryChanges changes;
     if (const AdmRc rc = MmsParseLibAttrs(cmd, object.library, changes)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const AdmRc rc = admCheckLibraryType(cmd, changes, object.libraryType)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         const char* keyword = "";
@@ -32,8 +31,7 @@ static AdmRc updateLibrary(admCmdDesc& cmd)
     MmsObject object;
     LibraryChanges changes;
     if (const AdmRc rc = MmsParseLibAttrs(cmd, object.library, changes)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
-    if (changes.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (changes.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     return admChange(cmd, [&](AdmChange& change) {
         const char* keyword = "";
         const MmsRc rc = MmsUpdateLibrary(change, cmd.administrator, object.library, changes, keyword);
@@ -49,7 +47,6 @@ static AdmRc deleteLibrary(admCmdDesc& cmd)
 {
     MmsObject object;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(object.library)})) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         if (const MmsRc rc = MmsDeleteLibrary(change, object.library)) return pvrCmdReportRc(cmd, rc, object);
         change.changesDevices();
@@ -65,8 +62,7 @@ template <auto work, auto done> static AdmRc changeDrive(admCmdDesc& cmd)
     MmsObject object;
     DriveChanges changes;
     if (const AdmRc rc = MmsParseDriveParms(cmd, object.library, object.drive, changes)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
-    if (work == MmsUpdateDrive && changes.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (work == MmsUpdateDrive && changes.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     return admChange(cmd, [&](AdmChange& change) {
         const char* keyword = "";
         const MmsRc rc = work(change, cmd.administrator, object.library, object.drive, changes, keyword);
@@ -82,7 +78,6 @@ static AdmRc deleteDrive(admCmdDesc& cmd)
 {
     MmsObject object;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(object.library), aPattern(object.drive)})) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         if (const MmsRc rc = MmsDeleteDrive(change, object.library, object.drive))
             return pvrCmdReportRc(cmd, rc, object);
@@ -103,7 +98,6 @@ static AdmRc readAlerts(const admCmdDesc& cmd, tmTxnDesc* txn, MmsGlobals& globa
 static AdmRc queryAlerts(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         MmsGlobals globals;
         if (const AdmRc rc = readAlerts(cmd, change, globals)) return rc;
@@ -116,7 +110,6 @@ static AdmRc setAlerts(admCmdDesc& cmd)
 {
     std::string word;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(word)})) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (word != "ON" && word != "OFF") return admRefuse(cmd, RC_SYNTAX, ATTRIB_BAD_VALUE, "ON or OFF");
     return admChange(cmd, [&](AdmChange& change) {
         if (const MmsRc rc = MmsLockUniverse(change, LockMode::exclusive)) return pvrCmdReportRc(cmd, rc, {});

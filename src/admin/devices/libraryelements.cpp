@@ -42,7 +42,6 @@ static AdmRc queryLibraryConfig(admCmdDesc& cmd)
         outTextf(cmd.out, ADM_MISSING_VALUE, "TYPE");
         return RC_SYNTAX;
     }
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     std::vector<MmsElement> elements;
     if (const MmsRc rc = list(library, elements)) return pvrCmdReportRc(cmd, rc, {.library = library});
     AdmTable<MmsElement> table(cmd, columns, AdmFormat::standard);

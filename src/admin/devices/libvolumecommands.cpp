@@ -194,7 +194,6 @@ static AdmRc updateLibVolume(admCmdDesc& cmd)
 {
     Update to;
     if (const AdmRc rc = readUpdate(cmd, to)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         const MmsRc rc = update(change, to);
         if (rc == mmsOwnerRefused) outTextf(cmd.out, MMS_WRONG_OWNER_NAME, to.volume, to.owner);

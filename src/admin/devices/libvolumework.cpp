@@ -229,7 +229,6 @@ static AdmRc checkIn(admCmdDesc& cmd)
     const auto work = std::make_shared<LibraryWork<MmsCheckin>>();
     MmsCheckin& request = work->request;
     if (const AdmRc rc = readCheckin(cmd, request)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const MmsRc rc = checkNew(request))
         return pvrCmdReportRc(cmd, rc, {.library = request.library, .volume = request.volume});
     work->tells = textOf;
@@ -342,7 +341,6 @@ static AdmRc checkOut(admCmdDesc& cmd)
     ManyCheckouts& request = work->request;
     VolumeSelection selection;
     if (const AdmRc rc = readCheckout(cmd, request, selection)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     const std::string volume = request.each.volume;
     if (const MmsRc rc = findVolumes(request, selection))
         return pvrCmdReportRc(cmd, rc, {.library = request.library, .volume = volume});
@@ -426,7 +424,6 @@ static AdmRc label(admCmdDesc& cmd)
     const auto work = std::make_shared<LibraryWork<MmsLabel>>();
     MmsLabel& request = work->request;
     if (const AdmRc rc = readLabel(cmd, request)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     MmsRc wrong = check(request.library, typeOf(request.library).label);
     if (!wrong && !request.volume.empty() && MmsIsVolumeUsed(request.volume)) wrong = mmsVolumeIsKnown;
     if (wrong) return pvrCmdReportRc(cmd, wrong, {.library = request.library, .volume = request.volume});
@@ -479,7 +476,6 @@ static AdmRc auditLibrary(admCmdDesc& cmd)
             {{"CHECKLABEL", 6, aWord<bool>(request.checksLabels, {{"YES", 1, true}, {"BARCODE", 1, false}})},
              {"FORCE", 5, aYesNo(request.forces)}}))
         return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const MmsRc rc = check(request.library, typeOf(request.library).audit, false))
         return pvrCmdReportRc(cmd, rc, {.library = request.library});
     return beginAudit(cmd, work, MmsAuditLibrary, MMS_AUDIT_STARTED, MMS_AUDIT_WORKING,
@@ -491,7 +487,6 @@ static AdmRc scanLibrary(admCmdDesc& cmd)
     const auto work = std::make_shared<LibraryWork<MmsAudit>>();
     const std::string& library = work->request.library;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(work->request.library, mmsLongestName)})) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     const auto run = typeOf(library).scan;
     if (const MmsRc rc = check(library, run, false)) return pvrCmdReportRc(cmd, rc, {.library = library});
     return beginAudit(cmd, work, run, MMS_SCANLIB_STARTED, MMS_SCANLIB_WORKING,
@@ -506,7 +501,6 @@ static AdmRc cleanDrive(admCmdDesc& cmd)
     std::string& library = work->request.library;
     std::string drive;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(library, mmsLongestName), aName(drive, mmsLongestName)})) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     const auto clean = typeOf(library).clean;
     MmsRc wrong = check(library, clean, false);
     if (DriveView view; !wrong && !MmsFindDriveDesc(library, drive, view)) wrong = mmsNoDrive;

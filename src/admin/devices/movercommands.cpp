@@ -1,5 +1,6 @@
 // Commands on data movers. Whoever defines or changes one learns whether it answers.
 #include "admin/admnames.h"
+#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
 #include "admin/sql/sqlcatalog.h"
@@ -92,11 +93,13 @@ static AdmRc defineMover(admCmdDesc& cmd)
                                                           {"CELERRADUMP", 8, MoverFormat::celerraDump},
                                                           {"NDMPDUMP", 5, MoverFormat::ndmpDump}})});
     if (const AdmRc rc = admOperands(cmd, 1, {aName(mover.name)}, keywords)) return rc;
-    if (!isTyped || mover.highAddress.empty() || mover.user.empty() || password.text.empty() ||
-        mover.format == MoverFormat::native)
-        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{isTyped, "TYPE"},
+                                       {!mover.highAddress.empty(), "HLADDRESS"},
+                                       {!mover.user.empty(), "USERID"},
+                                       {!password.text.empty(), "PASSWORD"},
+                                       {mover.format != MoverFormat::native, "DATAFORMAT"}}))
+        return rc;
     if (const AdmRc rc = checkPassword(cmd, password)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const NaRc rc = naPutPassword(mover, password.text)) return reply(cmd, rc, mover.name);
     bool fits = false;
     const bool answers = testConnection(cmd, mover, fits);
@@ -124,7 +127,6 @@ static AdmRc updateMover(admCmdDesc& cmd)
     const auto readOperands = [&] { return admOperands(cmd, 1, {aName(mover.name)}, commonKeywords(mover, password)); };
     if (const AdmRc rc = readOperands()) return rc;
     if (const AdmRc rc = checkPassword(cmd, password)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (!cmd.tokens.back().isKeyword) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     const auto readAll = [&] {
         if (const AdmRc rc = readOperands()) return rc;
@@ -151,7 +153,6 @@ static AdmRc deleteMover(admCmdDesc& cmd)
 {
     DataMover mover;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(mover.name)})) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         NaRc rc = naLockMover(change, mover.name, mover);
         if (!rc) rc = naDeleteDataMover(change, mover);

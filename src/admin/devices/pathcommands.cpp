@@ -1,4 +1,5 @@
 // DEFINE, UPDATE and DELETE PATH.
+#include "admin/admneed.h"
 #include "admin/devices/devicecommands.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/devices/pathconfig.h"
@@ -110,41 +111,30 @@ static AdmRc readOperands(admCmdDesc& cmd, PathOperands& to)
 
 // ---- What goes together --------------------------------------------------------------------------------------------
 
-struct Given {
-    bool isThere;
-    const char* keyword;
-};
-static AdmRc refuse(const admCmdDesc& cmd, std::initializer_list<Given> conflicts)
+static AdmRc refuse(const admCmdDesc& cmd, std::initializer_list<AdmGiven> conflicts)
 {
-    for (const Given& conflict : conflicts)
+    for (const AdmGiven& conflict : conflicts)
         if (conflict.isThere) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, conflict.keyword);
-    return RC_OK;
-}
-
-static AdmRc need(const admCmdDesc& cmd, std::initializer_list<Given> needed)
-{
-    for (const Given& one : needed)
-        if (!one.isThere) return admRefuse(cmd, RC_SYNTAX, ADM_PARAMETER_MISSING, one.keyword);
     return RC_OK;
 }
 
 static AdmRc checkNames(const admCmdDesc& cmd, const PathOperands& given)
 {
-    if (const AdmRc rc = need(cmd, {{given.sourceType.has_value(), "SRCTYPE"},
-                                    {given.destinationType.has_value(), "DESTTYPE"},
-                                    {!given.isToDrive() || !given.library.empty(), "LIBRARY"}}))
+    if (const AdmRc rc = admNeed(cmd, {{given.sourceType.has_value(), "SRCTYPE"},
+                                       {given.destinationType.has_value(), "DESTTYPE"},
+                                       {!given.isToDrive() || !given.library.empty(), "LIBRARY"}}))
         return rc;
     return refuse(cmd, {{!given.isToDrive() && !given.library.empty(), "LIBRARY"}, {!given.node.empty(), "NODE"}});
 }
 
-static AdmRc checkAttributes(const admCmdDesc& cmd, const PathOperands& given)
+static AdmRc checkAttributes(const admCmdDesc& cmd, const PathOperands& given, bool isNew = false)
 {
     if (const AdmRc rc = checkNames(cmd, given)) return rc;
     const bool hasDevice = !given.device.empty(), hasLun = !given.lun.empty(), isForMover = !given.isOfServer();
     const bool hasDirectories = !given.directories.empty(), hasManager = !given.externalManager.empty();
     if (!hasDevice && !hasLun && !given.initiator && !hasDirectories && !hasManager && !given.isOnline &&
         !given.detects)
-        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+        return isNew ? admNeed(cmd, {{false, "DEVICE"}}) : admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     const bool isList = given.device.find(',') != std::string::npos;
     return refuse(cmd, {{isList && given.isToDrive(), "DEVICE"},
                         {hasLun && (!isForMover || !given.isToDrive() || hasDevice), "LUN"},
@@ -157,9 +147,9 @@ static AdmRc checkAttributes(const admCmdDesc& cmd, const PathOperands& given)
 static AdmRc checkNewPath(const admCmdDesc& cmd, const PathOperands& given)
 {
     const bool isReached = !given.device.empty() || !given.externalManager.empty();
-    return need(cmd, {{!given.isOfServer() || isReached, "DEVICE"},
-                      {!given.initiator || !given.lun.empty(), "LUN"},
-                      {given.device != fileDevice || !given.directories.empty(), "DIRECTORY"}});
+    return admNeed(cmd, {{!given.isOfServer() || isReached, "DEVICE"},
+                         {!given.initiator || !given.lun.empty(), "LUN"},
+                         {given.device != fileDevice || !given.directories.empty(), "DIRECTORY"}});
 }
 
 // ---- The destination -----------------------------------------------------------------------------------------------
@@ -307,9 +297,8 @@ static AdmRc definePath(admCmdDesc& cmd)
 {
     PathOperands given;
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
-    if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
+    if (const AdmRc rc = checkAttributes(cmd, given, true)) return rc;
     if (const AdmRc rc = checkNewPath(cmd, given)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const AdmRc rc = askDevices(cmd, given)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         NaPath path;
@@ -337,7 +326,6 @@ static AdmRc updatePath(admCmdDesc& cmd)
     PathOperands given;
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
     if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const AdmRc rc = askDevices(cmd, given)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         NaPath path;
@@ -361,7 +349,6 @@ static AdmRc deletePath(admCmdDesc& cmd)
     PathOperands given;
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
     if (const AdmRc rc = checkNames(cmd, given)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         NaPath path;
         NaRc rc = lockPath(change, given, path);

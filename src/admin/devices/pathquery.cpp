@@ -2,6 +2,7 @@
 #include <tuple>
 
 #include "admin/admnames.h"
+#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
 #include "admin/sql/sqlcatalog.h"
@@ -88,7 +89,7 @@ static AdmRc readFilter(admCmdDesc& cmd, PathFilter& to, AdmFormat& format)
                                   {"FORMAT", 1, aFormat(format)}});
     if (rc) return rc;
     const bool isForDrives = to.destinationType == PathDestination::drive;
-    if (isForDrives && to.library.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc missing = admNeed(cmd, {{!isForDrives || !to.library.empty(), "LIBRARY"}})) return missing;
     return isForDrives || to.library.empty() ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "LIBRARY");
 }
 

@@ -1,6 +1,7 @@
 // Commands that delete what policy no longer keeps.
 #include "admin/admchange.h"
 #include "admin/admnames.h"
+#include "admin/admneed.h"
 #include "command/admadmin.h"
 #include "command/admnode.h"
 #include "inventory/imexpire.h"
@@ -109,7 +110,7 @@ static AdmRc repairExpiration(admCmdDesc& cmd)
                                                               {"FIX", 3, ImEventDates::restored}})},
                          {"FIX", 3, aYesNo(wanted.fix)}}))
         return rc;
-    if (!isOfArchives) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{isOfArchives.has_value(), "TYPE"}})) return rc;
     wanted.isOfArchives = *isOfArchives;
     if (cmd.administrator == serverConsole) {
         outTextf(cmd.out, IM_REPAIR_EXP_NO_CONSOLE, wanted.isOfArchives ? "ARCHIVE" : "BACKUP");

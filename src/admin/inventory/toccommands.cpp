@@ -1,6 +1,7 @@
 // Tables of contents: GENERATE BACKUPSETTOC makes a missing one of a backup set, LOAD TOC loads some for queries, and
 // the SHOW commands tell what is loaded.
 #include "admin/admchange.h"
+#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/inventory/fsnames.h"
 #include "admin/inventory/setselection.h"
@@ -170,7 +171,7 @@ static AdmRc loadContents(admCmdDesc& cmd)
     if (!node) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_NOT_DEFINED, request.nodeName);
     if (!filespace.empty() && node->type != NodeType::nas)
         return admRefuse(cmd, RC_SYNTAX, ADM_NODE_BAD_TYPE, request.nodeName);
-    if (filespace.empty() && !imIsObjectSet(request.type)) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{!filespace.empty() || imIsObjectSet(request.type), "FSNAME"}})) return rc;
     request.node = node->id;
     if (!filespace.empty()) {
         tmTxn txn(HERE);

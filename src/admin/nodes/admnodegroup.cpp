@@ -44,7 +44,6 @@ AdmRc AdmDefineNodeGroup(admCmdDesc& cmd)
             admOperands(cmd, 1, {aPattern(group.name)}, {{"DESCRIPTION", 4, aClearable(group.description, 255)}}))
         return rc;
     if (!admIsObjectName(group.name, 64)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_NODEGRP_NAME, group.name);
-    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         Node node;
         const AdmAnswer answer = admLockNode(change, group.name, node);
@@ -65,7 +64,6 @@ AdmRc AdmUpdateNodeGroup(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(group.name)}, {{"DESCRIPTION", 4, aText(description, 255)}}))
         return rc;
     if (!description) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
-    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = lockGroup(cmd, change, group)) return rc;
         group.description = *description;
@@ -78,7 +76,6 @@ AdmRc AdmDeleteNodeGroup(admCmdDesc& cmd)
 {
     NodeGroup group;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(group.name)})) return rc;
-    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         int rc;
         if (const AdmRc failed = lockGroup(cmd, change, group)) return failed;
@@ -116,7 +113,6 @@ static AdmRc changeMembers(admCmdDesc& cmd, MemberWork work, AdmRc nothingDone, 
     NodeGroup group;
     std::vector<std::string> items, names;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(group.name), aPatternList(items)})) return rc;
-    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
     if (const AdmRc rc = admFindKnownNodes(cmd, items, names)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         bool isDone = false;

@@ -52,7 +52,6 @@ AdmRc AdmDefineOptionSet(admCmdDesc& cmd)
     if (const AdmRc rc =
             admOperands(cmd, 1, {aPattern(set.name)}, {{"DESCRIPTION", 4, aClearable(set.description, 255)}}))
         return rc;
-    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         change.tell(ADM_OPTSET_DEFINED, set.name);
         return insertSet(cmd, change, set);
@@ -66,7 +65,6 @@ AdmRc AdmUpdateOptionSet(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(set.name)}, {{"DESCRIPTION", 4, aText(description, 255)}}))
         return rc;
     if (!description) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
-    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = lockSet(cmd, change, set)) return rc;
         set.description = *description;
@@ -86,7 +84,6 @@ AdmRc AdmCopyOptionSet(admCmdDesc& cmd)
 {
     OptionSet from, to;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(from.name), aPattern(to.name)})) return rc;
-    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         for (const std::string& name : std::set<std::string>{from.name, to.name}) // in their order
             if (const AdmAnswer answer = admLock(change, AdmLock::optionSet, name)) return admReply(cmd, answer);
@@ -128,7 +125,6 @@ AdmRc AdmDeleteOptionSet(admCmdDesc& cmd)
 {
     OptionSet set;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(set.name)})) return rc;
-    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
     const std::vector<std::string> names = nodesWith(set.name);
     if (const AdmRc rc = admConfirm(cmd, ADM_OPTSET_DELETE_CONF, set.name, static_cast<int>(names.size()))) return rc;
     return admChange(cmd, [&](AdmChange& change) {
@@ -211,7 +207,6 @@ AdmRc AdmDefineClientOption(admCmdDesc& cmd)
                         {{"FORCE", 3, aYesNo(option.isForced)}, {"SEQNUMBER", 3, aNumber(number, 0, highestNumber)}}))
         return rc;
     if (!admIsClientOption(given.name)) return admRefuse(cmd, RC_SYNTAX, ADM_CLIENTOPT_UNKNOWN, given.name);
-    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         Found found;
         if (const AdmRc rc = findOptions(cmd, change, given, found)) return rc;
@@ -234,7 +229,6 @@ AdmRc AdmUpdateClientOption(admCmdDesc& cmd)
         return rc;
     if (given.number && !isNumber(*given.number)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, *given.number);
     if (!given.value && !given.newNumber && !given.isForced) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
-    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         Found found;
         if (const AdmRc rc = findOptions(cmd, change, given, found)) return rc;
@@ -259,7 +253,6 @@ AdmRc AdmDeleteClientOption(admCmdDesc& cmd)
     if (given.number) given.number = strUpper(*given.number);
     if (given.number && *given.number != "ALL" && !isNumber(*given.number))
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, *given.number);
-    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         Found found;
         if (const AdmRc rc = findOptions(cmd, change, given, found)) return rc;

@@ -5,6 +5,7 @@
 
 #include "admin/admchange.h"
 #include "admin/admnames.h"
+#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/nodes/admcommands.h"
 #include "messages/admin.h"
@@ -85,7 +86,7 @@ static AdmRc changePairs(admCmdDesc& cmd, PairWork work, AdmRc nothingDone)
     if (const AdmRc rc =
             admOperands(cmd, 0, {}, {{"TARGET", 1, aPatternList(targetItems)}, {"AGENT", 1, aPatternList(agentItems)}}))
         return rc;
-    if (targetItems.empty() || agentItems.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{!targetItems.empty(), "TARGET"}, {!agentItems.empty(), "AGENT"}})) return rc;
     if (const AdmRc rc = admFindNodes(cmd, targetItems, targets)) return rc;
     if (const AdmRc rc = admFindNodes(cmd, agentItems, agents)) return rc;
     return admChange(cmd, [&](AdmChange& change) {

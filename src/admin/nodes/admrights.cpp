@@ -6,6 +6,7 @@
 
 #include "admin/admchange.h"
 #include "admin/admnames.h"
+#include "admin/admneed.h"
 #include "admin/nodes/admcommands.h"
 #include "command/admlock.h"
 #include "messages/admin.h"
@@ -274,7 +275,7 @@ AdmRc AdmGrantAuthority(admCmdDesc& cmd)
 {
     Rights rights;
     if (const AdmRc rc = readRights(cmd, rights)) return rc;
-    if (!rights.classes) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{rights.classes != 0, "CLASSES"}})) return rc;
     if (rights.classes & classNode && rights.nodes.empty() && rights.domains.empty())
         return admRefuse(cmd, RC_SYNTAX, ADM_AUTH_NEEDS_SCOPE);
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;

@@ -3,6 +3,7 @@
 
 #include "admin/admchange.h"
 #include "admin/admnames.h"
+#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/profiles/managing.h"
 #include "admin/profiles/profiles.h"
@@ -69,7 +70,7 @@ static AdmRc updateProfile(admCmdDesc& cmd)
     if (const AdmRc rc =
             admOperands(cmd, 1, {aProfile(profile.name)}, {{"DESCRIPTION", 4, aText(description, SIZE_MAX)}}))
         return rc;
-    if (!description) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{description.has_value(), "DESCRIPTION"}})) return rc;
     if (description->size() > longestDescription)
         return admRefuse(cmd, RC_SYNTAX, CC_MAX_PROFDESCR_EXCEEDED, static_cast<int>(longestDescription));
     return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {

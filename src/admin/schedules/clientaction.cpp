@@ -68,15 +68,20 @@ static AdmRc csDefineAction(admCmdDesc& cmd)
     if (const AdmRc rc = admReadNodeNames(cmd, {wanted.nodes}, nodes)) return rc;
     const AdmNames domains = admNames(wanted.domains);
     bool fitsAny = false;
+    AdmRc refused = RC_OK;
     for (const std::string& domain : admAllDomains()) {
         if (!domains.fits(domain)) continue;
         fitsAny = true;
         AwaitedEvent event{domain};
         event.nodes = nodesOf(nodes, domain);
-        if (!event.nodes.empty() && admDemandPolicy(cmd, domain) == RC_OK) events.push_back(event);
+        if (event.nodes.empty()) continue;
+        if (const AdmRc rc = admDemandPolicy(cmd, domain))
+            refused = rc;
+        else
+            events.push_back(event);
     }
     if (!fitsAny) return admRefuse(cmd, RC_NOTFOUND, PM_NO_MATCHED_DOMAINS);
-    if (events.empty()) return admRefuse(cmd, RC_OK, CS_NODE_NOT_PROCESSED, wanted.nodes);
+    if (events.empty()) return refused ? refused : admRefuse(cmd, RC_OK, CS_NODE_NOT_PROCESSED, wanted.nodes);
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         for (AwaitedEvent& event : events)
             if (const AdmRc failed = defineIn(cmd, change, wanted, nodes, event)) return failed;

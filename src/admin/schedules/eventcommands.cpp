@@ -182,7 +182,6 @@ AdmRc csDeleteEvent(admCmdDesc& cmd)
     if (ParseDate(date, before)) return admRefuse(cmd, RC_SYNTAX, CS_INV_DATE, date);
     before.hour = before.minute = before.second = 0;
     if (!time.empty() && ParseTime(time, before)) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIME, time);
-    if (const AdmRc rc = admDemandPolicy(cmd)) return rc;
     if (csIsDeletingEvents()) {
         outTextf(cmd.out, CS_EVENT_DEL_ACTIVE);
         return RC_OK;

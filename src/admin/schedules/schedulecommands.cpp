@@ -3,6 +3,7 @@
 #include "admin/schedules/schedulecommands.h"
 
 #include "admin/admnames.h"
+#include "admin/admneed.h"
 #include "command/admadmin.h"
 #include "config/cc.h"
 #include "messages/admin.h"
@@ -103,7 +104,7 @@ AdmRc csDefineSchedule(admCmdDesc& cmd)
     if (const AdmRc rc = given.read(cmd, names)) return rc;
     if (const AdmRc rc = csTakeNames(cmd, given.isOfServer(), names, schedule)) return rc;
     if (const AdmRc rc = csCheckName(cmd, schedule.name)) return rc;
-    if (given.isOfServer() && !given.command) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{!given.isOfServer() || given.command, "CMD"}})) return rc;
     if (const AdmRc rc = csDemand(cmd, schedule)) return rc;
     if (given.command)
         if (const AdmRc rc = checkServerCommand(cmd, *given.command)) return rc;

@@ -2,6 +2,7 @@
 #include "admin/servers/serversconfig.h"
 
 #include "admin/admchange.h"
+#include "admin/admneed.h"
 #include "admin/servers/servers_private.h"
 #include "admin/storage/devconfig.h"
 #include "command/admsettings.h"
@@ -85,8 +86,10 @@ AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
                                       {"SERVERPASSWORD", 7, aText(password, SIZE_MAX)},
                                       {"SERVERKEY", 7, aText(key, SIZE_MAX)}}))
         return rc;
-    if (server->highAddress.empty() || server->lowAddress.empty() || (password + nodePassword).empty())
-        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{!server->highAddress.empty(), "HLADDRESS"},
+                                       {!server->lowAddress.empty(), "LLADDRESS"},
+                                       {!(password + nodePassword).empty(), "SERVERPASSWORD"}}))
+        return rc;
     AdmAnswer answer = takePassword(password, *server, server->password, server->cipher);
     if (!answer) answer = takePassword(nodePassword, *server, server->info.nodePassword, server->info.cipher);
     if (!answer && !key.empty()) answer = admReadFilePassword(key, server->name, server->key);

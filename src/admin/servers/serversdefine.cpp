@@ -1,6 +1,7 @@
 // DEFINE, UPDATE and DELETE SERVER. The first two read their operands into a server's rows: new ones, or one after the
 // other of those that are changed.
 #include "admin/admnames.h"
+#include "admin/admneed.h"
 #include "admin/admoperand.h"
 #include "admin/servers/servers_private.h"
 #include "admin/servers/serversconfig.h"
@@ -94,10 +95,11 @@ static AdmRc checkPasswords(const admCmdDesc& cmd, const ServerOperands& given)
 static AdmRc checkDefinition(const admCmdDesc& cmd, const ServerOperands& given, const ServerEntry& server)
 {
     const bool hasPassword = !given.password.text.empty(), hasNodePassword = !given.nodePassword.text.empty();
-    const bool lacksPassword = (!hasPassword && (given.crossDefine || !hasNodePassword)) ||
-                               (!hasNodePassword && !server.info.nodeName.empty());
-    if (lacksPassword || server.highAddress.empty() || server.lowAddress.empty())
-        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{hasPassword || (hasNodePassword && !given.crossDefine), "SERVERPASSWORD"},
+                                       {hasNodePassword || server.info.nodeName.empty(), "PASSWORD"},
+                                       {!server.highAddress.empty(), "HLADDRESS"},
+                                       {!server.lowAddress.empty(), "LLADDRESS"}}))
+        return rc;
     return checkPasswords(cmd, given);
 }
 

@@ -31,7 +31,6 @@ static AdmRc defineClass(admCmdDesc& cmd)
     ClassChanges attributes;
     if (const AdmRc rc = admReadClassOperands(cmd, operands)) return rc;
     if (const AdmRc rc = checkName(cmd, operands.name)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (const AdmRc rc = admDescribeNewClass(cmd, operands, attributes)) return rc;
     if (const AdmRc rc = admCompleteFileClass(cmd, {{operands.name}}, attributes)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
@@ -49,7 +48,6 @@ static AdmRc updateClass(admCmdDesc& cmd)
     ClassOperands operands;
     if (const AdmRc rc = admReadClassOperands(cmd, operands)) return rc;
     if (const AdmRc rc = checkName(cmd, operands.name)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     if (operands.given.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     return admChange(cmd, [&](AdmChange& change) {
         ClassDefinition old;
@@ -73,7 +71,6 @@ static AdmRc deleteClass(admCmdDesc& cmd)
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;
     if (const AdmRc rc = checkName(cmd, name)) return rc;
-    if (const AdmRc rc = admDemandStorage(cmd)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         if (admIsTriggerClass(change, name)) return admRefuse(cmd, RC_ISREFERENCED, ADM_DEVCLASS_HAS_POOLS, name);
         if (const SsRc rc = ssDeleteClass(change, name)) return reply(cmd, rc, name);

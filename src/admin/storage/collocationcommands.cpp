@@ -21,7 +21,7 @@ static AdmRc checkGroup(const admCmdDesc& cmd, const CollocationGroup& group)
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_COLLOCGRP_NAME, group.name);
     if (group.description.size() > longestDescription)
         return admRefuse(cmd, RC_SYNTAX, ADM_COLLOCGRP_DESCR_TOO_LONG, longestDescription);
-    return admDemandStorage(cmd);
+    return RC_OK;
 }
 
 static AdmRc lockGroup(const admCmdDesc& cmd, AdmChange& change, CollocationGroup& group)

@@ -18,14 +18,21 @@
 
 namespace
 {
+struct FileNames {
+    ImObjectNames shown{};
+    std::string fsHex{}, hex{};
+};
+
 struct StoredFile {
+    const FileNames& names() const; // read when first asked for: most rows are only counted, or fit no question
+
+    tmTxnDesc* txn = nullptr;
     BfContent bitfile{};
     bool isCopied = false; // the bitfile
     StoredObject object{};
     std::size_t number = 0, count = 0; // in its aggregate, from 1; 0: in none
-    // Those only that readNames has filled:
-    ImObjectNames names{};
-    std::string volume{}, fsHexName{}, hexName{};
+    std::string volume{};              // in CONTENTS only
+    mutable std::optional<FileNames> itsNames{};
 };
 
 class FileReader // of one volume
@@ -75,6 +82,8 @@ AdmAnswer FileReader::next(StoredFile& file, bool& isEnd)
         at++;
         const ImRc rc = imGetObject(txn, ids[place], file.object);
         if (rc == imNotFound) continue;
+        file.txn = txn;
+        file.itsNames.reset();
         file.bitfile = bitfile;
         file.isCopied = isCopied;
         file.number = isAggregate ? place + 1 : 0;
@@ -95,14 +104,15 @@ static std::string hexNameOf(tmTxnDesc* txn, const StoredObject& object)
     return strToHex(std::string(withoutUnicodeTag(high)).append(withoutUnicodeTag(low))).substr(0, longestHexName);
 }
 
-static bool readNames(tmTxnDesc* txn, StoredFile& file) // false: it is gone meanwhile
+const FileNames& StoredFile::names() const
 {
+    if (itsNames) return *itsNames;
     Filespace fs;
-    if (imResolveObject(txn, file.object.id, file.names)) return false;
-    const bool isKnown = imGetFsDefinition(txn, file.object.node, file.object.fs, fs) == imOk;
-    file.fsHexName = isKnown ? admFsHexName(fs) : "";
-    file.hexName = hexNameOf(txn, file.object);
-    return true;
+    itsNames.emplace();
+    (void)imResolveObject(txn, object, itsNames->shown); // "?" is the name of an object that has none
+    if (!imGetFsDefinition(txn, object.node, object.fs, fs)) itsNames->fsHex = admFsHexName(fs);
+    itsNames->hex = hexNameOf(txn, object);
+    return *itsNames;
 }
 
 // ---- Which ones ----------------------------------------------------------------------------------------------------
@@ -203,14 +213,14 @@ static Cell size(File file)
 }
 
 static constexpr AdmColumn<StoredFile> columns[] = {
-    {{HD_NODE_NAME, 15}, inAll, [](File f) -> Cell { return f.names.node; }},
+    {{HD_NODE_NAME, 15}, inAll, [](File f) -> Cell { return f.names().shown.node; }},
     {{HD_COPYTYPE_ABBREV, 4}, inAll, [](File f) -> Cell { return kindWord(f); }},
     {{HD_COPYTYPE_ABBREV_GUI, 4}, inGui, kindCode},
-    {{HD_FILESPACE_NAME, 10}, inAll, [](File f) -> Cell { return f.names.filespace; }},
-    {{HD_FILESPACE_HEXNAME, 11}, inLong, [](File f) { return admTextOrNone(f.fsHexName); }},
+    {{HD_FILESPACE_NAME, 10}, inAll, [](File f) -> Cell { return f.names().shown.filespace; }},
+    {{HD_FILESPACE_HEXNAME, 11}, inLong, [](File f) { return admTextOrNone(f.names().fsHex); }},
     {{HD_FILESPACE_ID, 4, alignRight}, inAll, [](File f) -> Cell { return f.object.fs; }},
-    {{HD_CLIENTFILE_NAME, 38}, inAll, [](File f) -> Cell { return f.names.object; }},
-    {{HD_CLIENTFILE_HEXNAME, 60}, inLong, [](File f) { return admTextOrNone(f.hexName); }},
+    {{HD_CLIENTFILE_NAME, 38}, inAll, [](File f) -> Cell { return f.names().shown.object; }},
+    {{HD_CLIENTFILE_HEXNAME, 60}, inLong, [](File f) { return admTextOrNone(f.names().hex); }},
     {{HD_AGGREGATED, 10, alignRight}, inLong, aggregated},
     {{HD_BFSIZE, 12, alignRight}, inLong, size},
     {{HD_SEGNUM, 10, alignRight}, inLong, segment},
@@ -253,7 +263,6 @@ static AdmRc showFiles(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t volu
             files.skipBitfile();
             continue;
         }
-        if (!readNames(txn, file)) continue;
         if (!table.put(file)) return RC_OK;
         left--;
     }
@@ -321,8 +330,7 @@ public:
             if (files)
                 if (const AdmAnswer answer = files->next(file, isEnd))
                     return answer == admNoMemory ? sqlNoMemory : sqlTableFailed;
-            if (!isEnd && readNames(txn, file)) return sqlOk;
-            if (!isEnd) continue;
+            if (!isEnd) return sqlOk;
             const PoolVolume* volume = nullptr;
             if (const int rc = volumes.next(volume)) return rc;
             file.volume = volume->name;
@@ -345,10 +353,10 @@ int sqlDeclareContents(SqlDb& db)
         "CONTENTS",
         [](tmTxnDesc* txn) { return std::make_unique<ContentReader>(txn); },
         {{"VOLUME_NAME", &StoredFile::volume},
-         {"NODE_NAME", [](File f) { return f.names.node; }},
+         {"NODE_NAME", [](File f) { return f.names().shown.node; }},
          {"TYPE", kindWord},
-         {"FILESPACE_NAME", [](File f) { return f.names.filespace; }},
-         {"FILE_NAME", [](File f) { return f.names.object; }},
+         {"FILESPACE_NAME", [](File f) { return f.names().shown.filespace; }},
+         {"FILE_NAME", [](File f) { return f.names().shown.object; }},
          {"AGGREGATED",
           [](File f) { return f.count ? placeIn(f.number, f.count) : std::string(outGetMsgText(RESP_NO)); }},
          {"FILE_SIZE", [](File f) { return f.bitfile.size; }},
@@ -359,8 +367,8 @@ int sqlDeclareContents(SqlDb& db)
           }},
          {"CACHED", [](File f) { return yesOrNo(f.bitfile.isCached); }},
          {"FILESPACE_ID", [](File f) { return f.object.fs; }},
-         {"FILESPACE_HEXNAME", [](File f) { return f.fsHexName; }},
-         {"FILE_HEXNAME", &StoredFile::hexName},
+         {"FILESPACE_HEXNAME", [](File f) { return f.names().fsHex; }},
+         {"FILE_HEXNAME", [](File f) { return f.names().hex; }},
          {"BITFILE_ID", [](File f) { return f.bitfile.id; }},
          {"OBJECT_ID", [](File f) { return f.object.id; }},
          {"COPIED", &StoredFile::isCopied},

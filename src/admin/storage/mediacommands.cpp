@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "admin/admnames.h"
+#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/recovery/recoverysql.h"
@@ -93,7 +94,7 @@ AdmRc Request::check(const admCmdDesc& cmd) const
 {
     static constexpr std::size_t longestLocation = 255;
     if (volume.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, volume);
-    if (pool.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{!pool.empty(), "STGPOOL"}})) return rc;
     if (pool.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, pool);
     if (location && location->size() > longestLocation)
         return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, static_cast<int>(longestLocation));

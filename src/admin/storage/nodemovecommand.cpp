@@ -1,5 +1,6 @@
 // MOVE NODEDATA: whose data is to move, from where to where.
 #include "admin/admnames.h"
+#include "admin/admneed.h"
 #include "admin/inventory/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
@@ -145,8 +146,8 @@ static AdmRc moveNodeData(admCmdDesc& cmd)
         return rc;
     if (!operands.nodes.empty() && !operands.group.empty())
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "COLLOCGROUP");
-    if ((operands.nodes.empty() && operands.group.empty()) || request.pool.empty())
-        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (operands.nodes.empty() && operands.group.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{!request.pool.empty(), "FROMSTGPOOL"}})) return rc;
     if (request.target.empty()) request.target = request.pool;
     if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
     {

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "admin/admnames.h"
+#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/inventory/fsnames.h"
 #include "admin/sql/sqlcatalog.h"
@@ -167,7 +168,7 @@ static AdmRc queryVolumeUsage(admCmdDesc& cmd)
     std::string nodeName, externalId;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(nodeName)}, {{"EXTOBJID", 3, anExternalId(externalId)}}))
         return rc;
-    if (externalId.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = admNeed(cmd, {{!externalId.empty(), "EXTOBJID"}})) return rc;
     const auto node = nodeDirectory.find(nodeName);
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);

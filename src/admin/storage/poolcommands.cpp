@@ -1,6 +1,7 @@
 // DEFINE, UPDATE, RENAME and DELETE STGPOOL. What fits which pool is the storage services' to say; here it is told.
 #include <algorithm>
 
+#include "admin/admneed.h"
 #include "admin/database/spacetriggers.h"
 #include "admin/recovery/recoverycommands.h"
 #include "admin/storage/storagecommands.h"
@@ -206,6 +207,8 @@ static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
                        request.reclaimPool);
     case ssNoClass:
         return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, request.className);
+    case ssNeedsMaxScratch:
+        return admNeed(cmd, {{false, "MAXSCRATCH"}});
     case ssOtherReclamation:
         return admRefuse(cmd, RC_SYNTAX, ADM_UNIQUE_CLASS_RECLAMATIONTYPE);
     case ssNoPool:
@@ -223,8 +226,7 @@ static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
                         {ssNextPoolLoops, ADM_STGPOOL_NEXT_CYCLE, rcContradiction},
                         {ssHighBelowLow, ADM_STGPOOL_HIGHM_GT_LOWM, rcContradiction},
                         {ssNextNotPrimary, ADM_STGPOOL_NOT_PRIMARYPOOL, RC_SYNTAX},
-                        {ssNextNotSequential, ADM_STGPOOL_NOT_SEQUENTIALPOOL, RC_SYNTAX},
-                        {ssNeedsMaxScratch, ADM_MISSING_ARG, RC_SYNTAX}},
+                        {ssNextNotSequential, ADM_STGPOOL_NOT_SEQUENTIALPOOL, RC_SYNTAX}},
                        request.nextPool);
     }
 }

@@ -85,7 +85,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
     return pvrOk;
 }
 
-static PvrRc makeScratch(const DevClass&, std::uint32_t seed, const char* ending, std::string& name)
+static PvrRc makeScratch(const DevClass&, std::uint32_t seed, const char* ending, std::string& name, PvrBegun&)
 {
     if (std::string_view(ending) != ".BFS") {
         outDiagf(HERE, "Usage, %s, incorrect for centera devtype", ending);

@@ -496,16 +496,23 @@ static MmsRc checkOwner(const MmsMount& mount)
     return rc == mmsOwnerRefused ? mmsTold : mmsFailed;
 }
 
-// A server and its storage agents use the same volumes, one after the other.
+// A server and its storage agents use the same volumes, one after the other. An agent that has vanished may still write
+// to its last one for a while: who writes takes another volume then.
 static MmsRc prepareShared(const MmsMount& mount)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
+    static constexpr std::uint64_t handedOverWithinNs = 10 * secondNs;
     if (mount.volume.empty()) return mmsOk;
     if (const MmsRc rc = checkOwner(mount)) return rc;
-    const std::uint64_t end = MmsWaitEnd(*mount.devClass);
-    while (pvrTakeBackVolume(mount.devClass->library, mount.volume) == mmsVolumeInUse && clockMonotonicNs() < end)
+    const std::string& library = mount.devClass->library;
+    const bool hasChoice = mount.writes && mount.client.empty();
+    const std::uint64_t end = hasChoice ? clockMonotonicNs() + handedOverWithinNs : MmsWaitEnd(*mount.devClass);
+    bool isInUse = false;
+    while ((isInUse = pvrTakeBackVolume(library, mount.volume) == mmsVolumeInUse) && clockMonotonicNs() < end)
         if (pkDelayThread(lookAgainMs) || tmIsUnwanted()) return mmsCancelled;
-    return mmsOk;
+    if (!isInUse || !hasChoice) return mmsOk;
+    outMountMsgf(MMS_LIBVOL_IN_USE, "MOUNT REQUEST", mount.volume, library);
+    return mmsDriveAway;
 }
 
 MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)

@@ -28,8 +28,8 @@ static MmsRc makeVolume(MmsMount& mount)
     const DevClass& devClass = *mount.devClass;
     const auto seed = static_cast<std::uint32_t>(clockSeconds());
     std::string name;
-    if (pvrFileType.makeScratch(devClass, seed, mmsEndingOf(mount.lastUse), name)) return mmsFailed;
-    const PvrBegun begun(devClass, name);
+    PvrBegun begun;
+    if (pvrFileType.makeScratch(devClass, seed, mmsEndingOf(mount.lastUse), name, begun)) return mmsFailed;
     if (MmsAcquireSharedLibVol(devClass.library, name, mount.owner)) {
         pvrFileType.remove(devClass, name, true);
         return mmsFailed;

@@ -1,5 +1,6 @@
 #include "device/mms/mmsloaded.h"
 
+#include "device/mms/mmsinventory.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
 #include "device/scsi/mediumdrive.h"
@@ -44,7 +45,7 @@ static MmsRc checkLabel(const MmsLoaded& one, const PvrTypeRow& type)
         outMountMsgf(LABEL_IO_ERROR, one.volume, nameOf(one));
     else
         outMountMsgf(WRONG_VOLUME_IN_LIBRARY, label, one.volume, one.library.name);
-    return mmsTold;
+    return rc == pvrUnreachable ? mmsDriveAway : mmsTold;
 }
 
 static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
@@ -60,13 +61,25 @@ static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
     return mmsTold;
 }
 
+// A class for media that can be written only once makes them, too, of what it begins.
+bool MmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume)
+{
+    static constexpr std::uint16_t worm = 103;
+    const PvrTypeRow& type = *pvrTypeOf(*mount.devClass);
+    if (!type.fits || type.fits(*mount.devClass, device)) return true;
+    const bool isBegun = mount.writes && (mount.volume.empty() || mount.isEmpty);
+    if (!isBegun || !mount.devClass->isWorm || !type.makeWorm || !type.makeWorm(device, volume)) return false;
+    (void)MmsUpdateInvEntry(mount.devClass->library, volume, [](LibVolume& row) { row.mediaCode = worm; });
+    return true;
+}
+
 MmsRc MmsCheckLoaded(const MmsLoaded& one)
 {
     const PvrTypeRow& type = *pvrTypeOf(*one.mount.devClass);
     const std::string& device = one.drive.device();
     if (const MmsRc rc = checkMedium(one, type)) return rc;
     if (const MmsRc rc = checkLabel(one, type)) return rc;
-    if (type.fits && !type.fits(*one.mount.devClass, device)) {
+    if (!MmsFitsClass(one.mount, device, one.volume)) {
         outMountMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, one.volume, one.mount.devClass->name, one.library.name);
         return mmsTold;
     }

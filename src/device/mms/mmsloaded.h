@@ -17,6 +17,8 @@ struct MmsLoaded {
     // That it is this volume, the library knows by something else than its label. Without that it is never labelled.
     std::function<bool()> isSure = [] { return true; };
 };
-// The drive is ready. A new volume gets its label, where the library's AUTOLABEL says so. mmsTold after messages: this
-// volume cannot be used, but others can.
+// Whether the mount's class takes the medium in the drive, or what has been made of it for this volume.
+bool MmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume);
+// The drive is ready. A new volume gets its label, where the library's AUTOLABEL says so. After messages: mmsTold: this
+// volume cannot be used, but others can; mmsDriveAway: it was not the volume's fault.
 [[nodiscard]] MmsRc MmsCheckLoaded(const MmsLoaded& one);

@@ -1,8 +1,10 @@
 // MANUAL libraries: drives that people load by hand. Nothing is done with a volume before its label has been read.
 #include "device/mms/mmslibrarywork.h"
+#include "device/mms/mmsloaded.h"
 #include "device/mms/mmsrequest.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
+#include "device/scsi/mediumdrive.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -37,10 +39,11 @@ static Found look(const PvrTypeRow& type, const MmsDrive& drive)
 
 static bool isWanted(const Found& found, const MmsMount& mount, const PvrTypeRow& type, const std::string& device)
 {
-    if (found.rc || (type.fits && !type.fits(*mount.devClass, device))) return false;
-    if (!mount.volume.empty()) return found.label == mount.volume;
-    return strIsValidName(found.label) && !MmsIsVolumeUsed(found.label) &&
-           (!type.isForScratch || type.isForScratch(device));
+    if (found.rc) return false;
+    const bool isIt = !mount.volume.empty() ? found.label == mount.volume
+                                            : strIsValidName(found.label) && !MmsIsVolumeUsed(found.label) &&
+                                                  (!type.isForScratch || type.isForScratch(device));
+    return isIt && MmsFitsClass(mount, device, found.label);
 }
 
 static void tellWrong(const OpRequest& request, const Found& found, const MmsMount& mount)
@@ -55,34 +58,46 @@ static void tellWrong(const OpRequest& request, const Found& found, const MmsMou
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-// Empty: nobody has given one.
-static std::string askForName(const MmsDrive& drive)
+// Nobody is asked for one that he has given with the cartridge. Empty: there is none.
+static std::string askForName(const MmsDrive& drive, std::string name)
 {
+    const auto isGood = [&name] {
+        if (strIsValidName(name) && !MmsIsVolumeUsed(name)) return true;
+        if (!name.empty()) outMountMsgf(PVR_BAD_VOLUME_NAME, name);
+        return false;
+    };
+    if (isGood()) return name;
     OpRequest request({.what = OpAsk::nameVolume,
                        .drive = MmsGetDriveName(drive.definition()),
                        .library = drive.definition().library});
     while (!request.await()) {
-        const std::string name = request.reply() ? strUpper(*request.reply()) : "";
-        if (strIsValidName(name) && !MmsIsVolumeUsed(name)) return name;
-        if (!name.empty()) outMountMsgf(PVR_BAD_VOLUME_NAME, name);
+        name = request.reply() ? strUpper(*request.reply()) : "";
+        if (isGood()) return name;
     }
     return {};
 }
 
 // A medium without a label gets one when it is to be written from its beginning.
 static bool labelNew(const Library& library, const Found& found, const MmsMount& mount, const PvrTypeRow& type,
-                     const MmsDrive& drive)
+                     const MmsDrive& drive, const std::string* reply)
 {
     const AutoLabel autoLabel = library.autoLabel.value_or(AutoLabel::yes);
     const bool isFree = found.rc == pvrBlank || (found.rc == pvrWrongBlock && autoLabel == AutoLabel::overwrite);
     if (!type.writeLabel || !isFree || autoLabel == AutoLabel::no || !mount.isEmpty) return false;
     if (!type.fits(*mount.devClass, drive.device())) return false;
     if (type.sides && type.sides->areTwo(drive.device())) return false; // LABEL LIBVOLUME asks for both
-    const std::string name = mount.volume.empty() ? askForName(drive) : mount.volume;
+    const std::string name = mount.volume.empty() ? askForName(drive, reply ? strUpper(*reply) : "") : mount.volume;
     return !name.empty() && !type.writeLabel(drive.device(), name);
 }
 
 // ---- Mounting ------------------------------------------------------------------------------------------------------
+
+// Some drives hold more cartridges, and take one after the other.
+static bool loadNext(const std::string& device)
+{
+    std::unique_ptr<MediumDrive> drive;
+    return !MediumDrive::open(device, drive) && drive->identity().hasLoader && !drive->load();
+}
 
 // What was in the drive before anybody was asked is no mistake of his.
 static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeRow& type, const MmsDrive& drive)
@@ -97,9 +112,10 @@ static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeR
     const std::string& device = drive.device();
     const auto lookAndLabel = [&] {
         const Found found = look(type, drive);
-        return labelNew(library, found, mount, type, drive) ? look(type, drive) : found;
+        return labelNew(library, found, mount, type, drive, request.reply()) ? look(type, drive) : found;
     };
     Found found = lookAndLabel();
+    if (found.rc == pvrNoVolume && mount.volume.empty() && loadNext(device)) found = lookAndLabel();
     const auto isIt = [&] { // else it is ejected, before anybody is told to take it out
         const bool fits = isWanted(found, mount, type, device);
         if (!fits && type.endUse && found.rc != pvrNoVolume) type.endUse(device, true);

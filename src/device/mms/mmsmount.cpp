@@ -37,7 +37,7 @@ static void moveBack(Mounting& one)
     one.drive.giveUp(); // whoever uses it next puts the cartridge away
 }
 
-// mmsTold: this volume cannot be used; mmsFailed: another one could not either.
+// mmsTold: this volume cannot be used; mmsDriveAway: this drive; mmsFailed: others could not either.
 static MmsRc load(Mounting& one)
 {
     if (const MmsRc rc = one.robot->load(one.drive, one.volume)) return rc;
@@ -183,6 +183,7 @@ static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
             MmsMakeScratch(row);
             if (isUnusable) row.status = LibVolumeStatus::inPrivate;
         });
+        if (rc == mmsDriveAway) return rc;
         reservation.release();
         outMountMsgf(isUnusable ? MMS_SCRATCH_VOL_NOW_PRIVATE : MMS_SCRATCH_VOL_MOUNT_FAILED, one.volume);
         if (!isUnusable) return mmsFailed;
@@ -195,12 +196,25 @@ static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
 // One that works, and is empty.
 static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
 {
-    mount.driveUntilNs = MmsWaitEnd(*mount.devClass);
     for (;;) {
         if (const MmsRc rc = drive.acquire(mount)) return rc;
         const MmsRc rc = robot.prepare(drive);
         if (!rc) return mmsOk;
         if (rc != mmsDriveAway) drive.giveUp(); // else it is tried only once
+    }
+}
+
+// When a drive fails before the volume is known to be the right one, the next drive gets it.
+static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
+{
+    one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
+    for (;;) {
+        if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot)) return rc;
+        const MmsRc rc = one.isScratch ? mountScratch(one, reservation) : mountPrivate(one);
+        if (!rc) return mmsOk;
+        if (one.drive) outMountMsgf(MOUNT_NOTCOMPLETE_DRIVE, one.type.name, one.volume, one.driveName());
+        rc == mmsDriveAway ? one.drive.giveUp() : one.drive.release();
+        if (rc != mmsDriveAway || one.isStuck) return rc;
     }
 }
 
@@ -230,12 +244,7 @@ MmsRc MmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
         mount.mediaType = row.mediaType;
         one.robot->fetchBack(row);
     }
-    if (const MmsRc rc = acquireDrive(mount, drive, *one.robot)) return rc;
-    if (const MmsRc rc = one.isScratch ? mountScratch(one, reservation) : mountPrivate(one)) {
-        if (drive) outMountMsgf(MOUNT_NOTCOMPLETE_DRIVE, type->name, one.volume, one.driveName());
-        drive.release();
-        return rc;
-    }
+    if (const MmsRc rc = mountInAnyDrive(one, reservation)) return rc;
     reservation.keep();
     MmsCountMounted(library.name, 1);
     mount.volume = one.volume;

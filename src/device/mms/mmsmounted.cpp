@@ -8,10 +8,13 @@
 #include "device/mms/mmsinventory.h"
 #include "device/pvr.h"
 #include "device/pvrmanager.h"
+#include "device/pvropen.h"
+#include "kernel/admavail.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
+#include "session/session.h"
 
 static constexpr std::uint64_t minuteNs = 60'000'000'000;
 
@@ -25,6 +28,7 @@ struct Mounted {
     bool isResting = false; // its library's manager may fetch it; it is mounted again before it is used
     bool isMoving = true;   // being mounted, for its first user, or dismounted, when it has none
     int users = 1;
+    std::optional<std::weak_ptr<SESSDESC>> session{}; // of a storage agent's client: it stays until that ends
     std::uint64_t number = 0; // of its mount
     std::uint64_t idleSinceNs = 0;
     std::uint64_t neededUntilNs = 0; // who has just chosen a scratch volume opens it next
@@ -84,7 +88,10 @@ static std::uint32_t retentionOf(const Mounted& one)
     DriveView view;
     const Drive& drive = one.drive.definition();
     const bool isOnline = MmsFindDriveDesc(drive.library, drive.name, view) && view.drive->isOnline;
-    const std::uint32_t minutes = one.staysAfterUse && isOnline && devClass ? devClass->mountRetentionMinutes : 0;
+    static constexpr std::uint32_t forSession = 60;
+    const std::uint32_t least = one.session && !one.session->expired() ? forSession : 0;
+    const std::uint32_t minutes =
+        one.staysAfterUse && isOnline && devClass ? std::max(devClass->mountRetentionMinutes, least) : 0;
     return isWantedBack(drive.library) ? std::min(minutes, 1u) : minutes;
 }
 
@@ -121,7 +128,8 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
     std::uint64_t next = now + minuteNs;
     for (const MountedPointer& one : std::list(mounted)) {
         rest(one);
-        if (!canLeave(*one) || one->isResting) continue;
+        const bool isLeft = one->session && one->session->expired();
+        if (!canLeave(*one) || (one->isResting && !isLeft)) continue;
         const std::uint64_t leavesAt = leavesAtNs(*one);
         if (leavesAt > now) {
             next = std::min(next, leavesAt);
@@ -289,7 +297,10 @@ MmsRc MmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive
             if (const MmsRc rc = fill(mount, one)) return rc;
         drive = std::shared_ptr<MmsDrive>(&one->drive, [one](MmsDrive*) { leave(one); });
         if (isNew || isStillThere(*one)) {
+            const bool isKept = isStorageAgent() && mount.writes && pvrKeepsForSession();
+            const Session session = isKept ? smFindSession(pkGetThreadContext().session) : nullptr;
             const Locked lock(mutex);
+            if (session) one->session = session;
             one->writes |= mount.writes;
             one->staysAfterUse = staysAfterUse;
             if (!isNew || !staysAfterUse) one->neededUntilNs = 0;

@@ -47,6 +47,8 @@ private:
     bool readPages(std::span<const std::byte> data, std::vector<Element>& elements) const;
     Element readRow(ElementKind kind, std::span<const std::byte> row, bool hasBarcode, bool hasSecondBarcode) const;
     unsigned robot() const;
+    PortDoor door() const { return scsiDoorOf(device.identity().model); }
+    int loadMagazine();
     int carry(unsigned from, unsigned to, bool turns, unsigned port = 0);
 
     ScsiUnit device;
@@ -171,6 +173,7 @@ int ScsiChanger::elements(std::vector<Element>& elements)
 {
     elements.clear();
     for (const ElementKind kind : {ElementKind::robot, ElementKind::slot, ElementKind::port, ElementKind::drive}) {
+        if (kind == ElementKind::port && door() == PortDoor::magazine) continue;
         std::vector<Element> some;
         if (const int code = this->elements(kind, some)) return code;
         elements.insert(elements.end(), some.begin(), some.end());
@@ -358,7 +361,7 @@ int ScsiChanger::move(std::uint16_t from, std::uint16_t to, bool turns)
         if (destination == 0 || destination == 2) to++;
     }
     const int code = carry(from, to, turns);
-    const bool closesThem = scsiDoorOf(device.identity().model) >= PortDoor::turned;
+    const bool closesThem = door() >= PortDoor::turned;
     return code == compPortFailure && closesThem && !openPorts(false) ? carry(from, to, turns) : code;
 }
 
@@ -366,9 +369,10 @@ int ScsiChanger::openPorts(bool areOpen)
 {
     static constexpr unsigned out = 0x40, in = 0x80;
     if (const int code = findRanges()) return code;
+    if (door() == PortDoor::magazine) return areOpen ? int{compOk} : loadMagazine();
     const ElementRange ports = range(ElementKind::port);
     if (ports.count == 0) return compOk;
-    switch (scsiDoorOf(device.identity().model)) {
+    switch (door()) {
     case PortDoor::locked:
         return send({0x1E, 0, 0, 0, !areOpen, 0}, seconds->move);
     case PortDoor::unlocked:
@@ -379,8 +383,21 @@ int ScsiChanger::openPorts(bool areOpen)
         return carry(ports.first, ports.first, false, areOpen ? out : in);
     case PortDoor::exchanged:
         return areOpen ? carry(portInside, portOutside, false) : carry(portOutside, portInside, false);
+    case PortDoor::readied:
+        return areOpen ? send({0xDE, 0, high(ports.first), low(ports.first), 0, 0}, seconds->move) : int{compOk};
+    case PortDoor::magazine:
+        break;
     }
     return compIllegalRequest;
+}
+
+// It comes from its port to the robot. Where that address is a slot, this would take a cartridge.
+int ScsiChanger::loadMagazine()
+{
+    const ElementRange ports = range(ElementKind::port), slots = range(ElementKind::slot);
+    const unsigned from = ports.count ? ports.first : 0U;
+    const bool isSlot = from >= slots.first && from < slots.first + slots.count;
+    return isSlot ? int{compIllegalRequest} : carry(from, ranges[0].first, false);
 }
 
 // ---- Taking stock --------------------------------------------------------------------------------------------------

@@ -34,7 +34,8 @@ public:
     [[nodiscard]] virtual int auditPorts() = 0;
     // Turned: the other side up. compSourceEmpty, compDestinationFull, compNotEjected, ...
     [[nodiscard]] virtual int move(std::uint16_t from, std::uint16_t to, bool turns = false) = 0;
-    // People reach the ports, or the robot does. Changers where both always can refuse it.
+    // People reach the ports, or the robot does. Changers where both always can refuse it. A magazine has no ports:
+    // people take it out by themselves, and it is loaded when they have put it back.
     [[nodiscard]] virtual int openPorts(bool areOpen) = 0;
     [[nodiscard]] virtual int logPage(unsigned page, std::vector<std::byte>& data) = 0; // 0x2E: its alerts
 };

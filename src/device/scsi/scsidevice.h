@@ -92,6 +92,7 @@ struct DeviceIdentity {
     int type = 31;  // as in platform/scsidevices.h
     int model = -1; // by which its commands are chosen; -1: not known, and treated by the standard
     std::string vendor{}, product{}, revision{}, serial{}, wwn{}; // without blanks around; empty: not told
+    bool hasLoader = false;                                       // of its own, with more cartridges
 };
 // What answers under a name, whatever it is. 0 or the system's error number: EBUSY while somebody else has it, if need
 // be after BUSYOPENTIMEOUT.

@@ -329,6 +329,16 @@ PortDoor scsiDoorOf(int model)
         return PortDoor::unlocked;
     case 196:
         return PortDoor::pushed;
+    case 155:
+    case 199:
+    case 201:
+    case 206:
+    case 218:
+        return PortDoor::magazine;
+    case 232:
+    case 233:
+    case 234:
+        return PortDoor::readied;
     default:
         return PortDoor::locked;
     }

@@ -30,9 +30,11 @@ DeviceFamily scsiFamilyOf(int model);
 enum class PortDoor : std::uint8_t { // how people get at the ports of a changer
     locked,                          // it keeps them shut while it is told to
     unlocked,                        // it locks them by itself
+    readied,                         // it opens them when it is told to, and shuts them by itself
     turned,                          // to the outside or the inside
     pushed,                          // out and in, by a move from the first port to itself
     exchanged,                       // the port inside and the one outside have an address each
+    magazine,                        // only the magazine goes through it, with all slots
 };
 PortDoor scsiDoorOf(int model);
 

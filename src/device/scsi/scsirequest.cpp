@@ -83,6 +83,8 @@ int ScsiUnit::openOnce(int type)
                    .vendor = textAt(inquiry, 8, 8),
                    .product = textAt(inquiry, 16, 16),
                    .revision = textAt(inquiry, 32, 4)};
+    itsIdentity.hasLoader =
+        scsiFamilyOf(itsIdentity.model) == DeviceFamily::ecartridge && (inquiry[55] & std::byte{1}) != std::byte{};
     const bool isIt = itsIdentity.type == type || (isOptical(type) && isOptical(itsIdentity.type));
     if (type >= 0 && !isIt) return ENODEV;
     // Whoever opens it knows nothing of it yet, so it is no news what has happened before.

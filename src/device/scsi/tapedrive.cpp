@@ -93,6 +93,7 @@ int ScsiTapeDrive::open(const std::string& name)
     seconds = &scsiTimeoutsOf(model);
     itsInfo = {can.deviceType, can.readFormats, can.writeFormats};
     itsInfo.knowsScaling = family == DeviceFamily::k7x6;
+    itsInfo.makesWorm = model == 55 || model == 58 || model == 59;
     itsInfo.guardsData = family == DeviceFamily::lto && (can.writeFormats & 0x300);
     itsInfo.knowsEncryption =
         (family == DeviceFamily::lto || family == DeviceFamily::k7x6) && encryption().isCapable;
@@ -272,7 +273,7 @@ int ScsiTapeDrive::medium(TapeMedium& medium)
     const int model = device.identity().model;
     if ((model >= 63 && model <= 67) || model == 88) medium.isWorm = at(1) == 1;
     if (model == 68 || model == 69) medium.isWorm = at(1) == wormType;
-    if (model == 55 || model == 58 || model == 59 || model == 71) medium.isWorm = hasWormType();
+    if (itsInfo.makesWorm || model == 71) medium.isWorm = hasWormType();
     if (capacity(medium.format, medium.megabytes)) medium.megabytes = 0;
     return compOk;
 }

@@ -16,6 +16,7 @@ struct TapeDriveInfo {
     std::uint32_t readFormats = 0, writeFormats = 0;
     bool knowsEncryption = false, knowsScaling = false;
     bool guardsData = false; // it can be told to write only behind them
+    bool makesWorm = false;  // of rewritable media
 };
 
 struct TapeEncryption { // as the drive does it now

@@ -353,6 +353,14 @@ PvrRc LoadedTape::label(const TapeLabels& labels, std::uint32_t wanted, unsigned
     return pvrOk;
 }
 
+bool LoadedTape::makeWorm()
+{
+    if (!drive || !drive->info().makesWorm || itsMedium.isProtected) return false;
+    place.reset();
+    written.reset();
+    return itsMedium.isWorm = !perform("Create WORM Media", [&]() REQUIRES(mutex) { return drive->makeWorm(); });
+}
+
 // The data are whole without it: it is for those who read the tape elsewhere.
 void LoadedTape::writeTrailer()
 {

@@ -431,6 +431,17 @@ static PvrRc writeLabel(const std::string& device, const std::string& label)
     return tape->label(tapeMakeLabels(label, " ", pvrBlockSize), 0);
 }
 
+static bool makeWorm(const std::string& device, const std::string& label)
+{
+    if (!isForScratch(device)) return false;
+    {
+        const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
+        const Locked lock(tape->mutex);
+        if (!tape->makeWorm()) return false;
+    }
+    return !writeLabel(device, label);
+}
+
 void pvrTellTapeUse(const std::string& device)
 {
     if (!LoadedTape::all().isOpen(device)) return;
@@ -498,6 +509,7 @@ std::span<const PvrTypeRow> pvrTapeTypes()
         row.writeLabel = writeLabel;
         row.isForScratch = isForScratch;
         row.fits = pvrFits<LoadedTape>;
+        row.makeWorm = makeWorm;
         row.endUse = endUse;
     });
     return rows;

@@ -337,6 +337,8 @@ Cartridge::Result Cartridge::flush()
 
 Cartridge::Result Cartridge::makeWorm()
 {
+    rewind();
+    if (const Result result = cut(); result != done) return result;
     itsKind.isWorm = true, isFlushed = false;
     return flush();
 }

@@ -16,17 +16,20 @@ public:
 private:
     VirtualSense run(const ScsiCommand& command) override;
     std::optional<VirtualSense> attention() override;
-    const char* product() const override { return "VLIBRARY"; }
+    const char* product() const override { return folder.product().c_str(); }
     std::string serial() const override { return folder.serial(); }
 
     VirtualSense modeSense(const ScsiCommand& command);
-    VirtualSense lockDoor(bool isLocked) const;
+    VirtualSense openDoor(bool isToBeOpen) const;
     VirtualSense elementStatus(const ScsiCommand& command);
     std::vector<std::byte> describe(const VirtualElement& one, const VirtualFolder::Notes& notes, bool tellsBarcode,
                                     bool tellsSerial) const;
     VirtualSense move(unsigned from, unsigned to, bool turns);
     std::string door() const { return folder.path() + "/open"; } // a file that is there while it is open
-    bool isBehindDoor(const VirtualElement& one) const { return one.kind == 3 && fileExists(door()); }
+    bool isBehindDoor(const VirtualElement& one) const
+    {
+        return one.kind == folder.kindBehindDoor() && fileExists(door());
+    }
 
     std::map<std::string, std::uint64_t> seen{}; // when a port was opened last
 };
@@ -51,9 +54,15 @@ VirtualSense VirtualChanger::run(const ScsiCommand& command)
         return {}; // initialise element status: every look at them is a new one
     case 0x1A:
         return modeSense(command);
+    case 0x0C:
+        return openDoor(cdbByte(command, 4) & 1);
     case 0x1E:
-        return lockDoor(cdbByte(command, 4) & 1);
+        return openDoor(!(cdbByte(command, 4) & 1));
+    case 0xDE:
+        return openDoor(true);
     case 0xA5:
+        if (const unsigned way = cdbByte(command, 11)) return openDoor(way == 0x40);
+        if (folder.kindBehindDoor() == 2 && address(6) == element.address) return openDoor(false);
         return move(address(4), address(6), cdbByte(command, 10) & 1);
     case 0xB8:
         return elementStatus(command);
@@ -163,10 +172,10 @@ VirtualSense VirtualChanger::elementStatus(const ScsiCommand& command)
 
 // ---- Moving --------------------------------------------------------------------------------------------------------
 
-VirtualSense VirtualChanger::lockDoor(bool isLocked) const
+VirtualSense VirtualChanger::openDoor(bool isToBeOpen) const
 {
-    if (!folder.hasDoor() || fileExists(door()) != isLocked) return {};
-    return (isLocked ? fileRemove(door()) : fileReplace(door(), "")) ? senseHardware : VirtualSense{};
+    if (!folder.kindBehindDoor() || fileExists(door()) == isToBeOpen) return {};
+    return (isToBeOpen ? fileReplace(door(), "") : fileRemove(door())) ? senseHardware : VirtualSense{};
 }
 
 // Only disks have another side.

@@ -149,6 +149,7 @@ VirtualSense VirtualDevice::inquiry(const ScsiCommand& command)
         virtualPutText(std::span(data).subspan(16, 16), product());
         virtualPutText(std::span(data).subspan(32, 4), "1.0F");
         data[40] = std::byte{knowsWorm()};
+        data[55] = std::byte{hasLoader()};
         answer(command, data);
         return {};
     }

@@ -35,6 +35,7 @@ protected:
     virtual const char* product() const = 0;
     virtual std::string serial() const = 0;
     virtual bool knowsWorm() const { return false; }
+    virtual bool hasLoader() const { return false; }
     virtual unsigned type() const { return element.kind == 1 ? 8 : 1; } // as devices tell it
 
     void answer(const ScsiCommand& command, std::span<const std::byte> data); // as much as the other side takes
@@ -61,6 +62,7 @@ protected:
     using VirtualDevice::VirtualDevice;
     std::optional<VirtualSense> attention() final;
     std::string serial() const final { return element.serial; }
+    bool hasLoader() const final;
     VirtualSense ready(); // with an open medium
     VirtualSense load(const ScsiCommand& command);
     VirtualSense unload();
@@ -72,6 +74,7 @@ protected:
 
 private:
     void tellEjected(bool isEjected) const;
+    void takeNext();
 
     File itself;            // held by who has the drive
     std::uint64_t seen = 0; // when something was put in or taken out last

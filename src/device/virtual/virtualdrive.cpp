@@ -16,9 +16,10 @@ struct Generation { // of drives and their cartridges
     const char *ending, *wormEnding; // of barcodes
 };
 constexpr Generation generations[] = {
-    {1, "Ultrium 1", 0x40, 100000, "L1", "L1"},       {2, "Ultrium 2-SCSI", 0x42, 200000, "L2", "L2"},
-    {3, "Ultrium 3-SCSI", 0x44, 400000, "L3", "LT"},  {4, "Ultrium 4-SCSI", 0x46, 800000, "L4", "LU"},
-    {5, "Ultrium 5-SCSI", 0x58, 1500000, "L5", "LV"}, {virtualK7x6, "K7X6-3", 0x53, 500000, "K6", "KW"}};
+    {1, "Ultrium 1", 0x40, 100000, "L1", "L1"},         {2, "Ultrium 2-SCSI", 0x42, 200000, "L2", "L2"},
+    {3, "Ultrium 3-SCSI", 0x44, 400000, "L3", "LT"},    {4, "Ultrium 4-SCSI", 0x46, 800000, "L4", "LU"},
+    {5, "Ultrium 5-SCSI", 0x58, 1500000, "L5", "LV"},   {virtualK7x6, "K7X6-3", 0x53, 500000, "K6", "KW"},
+    {virtualDltS4, "DLT-S4", 0x4B, 800000, "S4", "S4"}, {virtual9840, "9840", 0x42, 20000, "", ""}};
 const Generation& generation(unsigned number)
 {
     return *std::find_if(std::begin(generations), std::end(generations) - 1,
@@ -120,11 +121,11 @@ VirtualSense VirtualDrive::openMedium(const std::string& barcode)
 {
     Cartridge::Kind kind{.generation = element.generation};
     for (const Generation& one : generations) {
-        const bool isOther = (one.number == virtualK7x6) != (element.generation == virtualK7x6);
-        if (isOther || barcode.size() <= 6) continue; // without an ending
-        const bool isWorm = barcode.ends_with(one.wormEnding);
+        const bool isLto = one.number <= 5 && element.generation <= 5;
+        if ((!isLto && one.number != element.generation) || barcode.size() <= 6) continue; // without an ending
+        const bool isWorm = one.wormEnding != std::string_view(one.ending) && barcode.ends_with(one.wormEnding);
         if (isWorm || barcode.ends_with(one.ending)) kind.generation = one.number;
-        if (isWorm && one.number >= 3) kind.isWorm = true;
+        if (isWorm) kind.isWorm = true;
     }
     kind.megabytes = generation(kind.generation).megabytes;
     if (tape.open(folder.pathOf(element) + "/" + barcode, kind)) return senseHardware;

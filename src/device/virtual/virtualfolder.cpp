@@ -15,6 +15,7 @@ int VirtualFolder::open(const std::string& path)
     if (const int error = fileReadAll(path + "/library", text)) return error;
     itsPath = path;
     itsSerial = "VIRTUAL";
+    itsProduct = "VLIBRARY";
     all = {{1, 1, "changer"}};
     // The addresses by kind, far enough from each other for all that one folder can reasonably have.
     const auto add = [this](int kind, unsigned first, const char* name, std::uint64_t count) {
@@ -26,13 +27,17 @@ int VirtualFolder::open(const std::string& path)
         const std::string_view word = strNextWord(line), value = strNextWord(line);
         if (word == "serial") itsSerial = value;
         if (word == "keys") itsKeys = true;
-        if (word == "door") itsDoor = true;
+        if (word == "door") itsKindBehindDoor = 3;
+        if (word == "magazine") itsKindBehindDoor = 2;
+        if (word == "product") itsProduct = std::string(value) + " " + std::string(line);
         if (word == "slots") add(2, 0x1000, "slot", AToInt64(value));
         if (word == "ports") add(3, 0x10, "port", AToInt64(value));
         if (word != "drive") continue;
         unsigned generation = value.starts_with("LTO") ? static_cast<unsigned>(AToInt64(value.substr(3))) : 0;
         if (generation < 1 || generation > 5) generation = 0;
         if (value == "K7X6") generation = virtualK7x6;
+        if (value == "DLTS4") generation = virtualDltS4;
+        if (value == "9840") generation = virtual9840;
         const VirtualDisk* const disk = virtualDiskOf(value);
         if (!generation && !disk) return EINVAL;
         all.push_back({4, static_cast<std::uint16_t>(0x100 + drives), "drive" + std::to_string(drives)});

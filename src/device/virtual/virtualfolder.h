@@ -10,7 +10,8 @@
 #include "platform/file.h"
 
 struct VirtualDisk;
-inline constexpr unsigned virtualK7x6 = 9; // generation of drives; LTO1 to LTO5 have 1 to 5
+// Generations of drives; LTO1 to LTO5 have 1 to 5. Drives read two before their own, so others lie further apart.
+inline constexpr unsigned virtualK7x6 = 9, virtualDltS4 = 12, virtual9840 = 15;
 
 struct VirtualElement {
     int kind = 2;                      // as changers tell it: robot, slot, port, drive
@@ -35,7 +36,8 @@ public:
     [[nodiscard]] int open(const std::string& path);
     const std::string& path() const { return itsPath; }
     const std::string& serial() const { return itsSerial; }
-    bool hasDoor() const { return itsDoor; } // before its ports
+    const std::string& product() const { return itsProduct; } // as which its changer answers
+    int kindBehindDoor() const { return itsKindBehindDoor; }  // ports, or the slots of a magazine; 0: there is none
     bool hasKeys() const { return itsKeys; } // for its drives, so that nobody else sets any
     const std::vector<VirtualElement>& elements() const { return all; }
     const VirtualElement* find(const std::string& name) const; // null: there is none
@@ -58,7 +60,8 @@ public:
     bool takeFault(const std::string& device, const std::string& word, std::string& text) const;
 
 private:
-    std::string itsPath{}, itsSerial{};
-    bool itsKeys = false, itsDoor = false;
+    std::string itsPath{}, itsSerial{}, itsProduct{};
+    bool itsKeys = false;
+    int itsKindBehindDoor = 0;
     std::vector<VirtualElement> all{};
 };

@@ -4,7 +4,8 @@
 //     serial VL1               of the library
 //     slots 10
 //     ports 2
-//     drive LTO5 VD1           a line for each drive: its generation, LTO1 to LTO5 or K7X6, and its serial number
+//     drive LTO5 VD1           a line for each drive: its generation, LTO1 to LTO5, K7X6, DLTS4 or 9840, and its serial
+//                              number
 //     drive LTO5 VD2 3000000000000002     and its world-wide name, if it is to keep that with another serial number
 //
 //     drive UDO2 OD1           takes disks: UDO1, UDO2 and MO9100 with two sides, MO23G, and WORM12 and WORM14 that can
@@ -15,6 +16,7 @@
 // and make a new one by an empty file, or one with a text: "megabytes 20", "worm". A barcode may end in its medium
 // type, as on real ones (L5; LV: write-once), and cleaning cartridges begin with CLN. A file without write permission
 // is write-protected. A cartridge that is put into a drive by hand is loaded, and can be taken out when it is ejected.
+// What lies in the folder `drive0.next` is in the drive's own loader, as some 9840 ones have it.
 // A disk lies with its side B up while its file's name ends in .B; its megabytes are those of a side.
 //
 // Such a folder can also be a library with a manager of its own, which the server reaches by the folder's `manager`.

@@ -38,9 +38,21 @@ VirtualSense VirtualLoader::ready()
     return cleanerInDrive;
 }
 
+// The cartridges of its own loader lie beside it, in the order of their names.
+bool VirtualLoader::hasLoader() const { return folderExists(folder.pathOf(element) + ".next"); }
+
+void VirtualLoader::takeNext()
+{
+    const std::string here = folder.pathOf(element), next = here + ".next";
+    std::vector<std::string> names;
+    if (folderList(next, names) || names.empty()) return;
+    if (!fileRename(next + "/" + names[0], here + "/" + names[0])) seen = folderChangedAt(here);
+}
+
 VirtualSense VirtualLoader::load(const ScsiCommand& command)
 {
     if (!(cdbByte(command, 4) & 1)) return unload();
+    if (folder.cartridgeIn(element).empty()) takeNext();
     if (!isOpen() && folder.noteOn(element).isEjected) tellEjected(false);
     return ready();
 }

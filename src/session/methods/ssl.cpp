@@ -2,6 +2,7 @@
 // goes out in full records, since each costs a call of the system and a checksum.
 #include "session/methods/ssl.h"
 
+#include "kernel/strings.h"
 #include "messages/session.h"
 #include "output/instrument.h"
 #include "session/smstranger.h"
@@ -12,12 +13,32 @@ SslConnection::SslConnection(Socket connected, const TcpPortKind& kind)
 {
 }
 
+// Browsers take http:// for what people have left out. What they have sent is read first, or the system would throw the
+// answer away.
+static void leadToHttps(Socket& socket)
+{
+    std::string request(8192, 0);
+    request.resize(socket.receiveNow(std::as_writable_bytes(std::span(request))));
+    static constexpr std::string_view field = "\r\nhost: ";
+    const std::size_t at = strLower(request).find(field);
+    if (at == std::string::npos) return;
+    const std::size_t host = at + field.size();
+    const std::string answer = "HTTP/1.0 303 See Other\r\nLocation: https://" +
+                               request.substr(host, request.find('\r', host) - host) + "/\r\n\r\n";
+    (void)socket.send(std::as_bytes(std::span(answer)));
+}
+
 bool SslConnection::begin(std::uint32_t number)
 {
     sessNum = number;
     const std::string error = tls.handshake(commTimeoutMilliseconds());
+    const bool isWeb = std::string_view(methodName()) == "HTTPS";
+    if (isWeb && error == tlsPlainHttp) {
+        leadToHttps(socket);
+        return false;
+    }
     if (!error.empty() && !isAborted) smTell(SSLTCP_SOC_INIT_ERROR, sessNum, error);
-    if (error.empty() && std::string_view(methodName()) != "HTTPS") tellCipher();
+    if (error.empty() && !isWeb) tellCipher();
     return error.empty();
 }
 

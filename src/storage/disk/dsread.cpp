@@ -1,6 +1,7 @@
 // Reading from disk volumes. Each frame's block header tells where it was written: one that lies elsewhere, or is an
 // older one, is found here; what the frame holds is tested by whoever gets it.
 #include "messages/storage.h"
+#include "output/tellonce.h"
 #include "storage/disk/ds_private.h"
 
 static constexpr std::size_t framesAtOnce = 8; // some more than the disk reads at once
@@ -61,7 +62,7 @@ SsRc DsInput::open(const SsSegment& segment)
     if (volume) return ssOk;
     VolumeName name{segment.volume};
     if (ssFetch(txn, volumeNames, name, ssNoVol)) name.name = "(" + std::to_string(segment.volume) + ")";
-    outMsgf(SS_VOLREAD_DENIED_OFFLINE, name.name);
+    if (outIsNews(name.name)) outMsgf(SS_VOLREAD_DENIED_OFFLINE, name.name);
     return ssUnavailable;
 }
 

@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "messages/storage.h"
+#include "output/tellonce.h"
 #include "platform/clock.h"
 #include "storage/sequential/as_private.h"
 #include "storage/sequential/asshared.h"
@@ -66,10 +67,9 @@ void AsInput::close()
 
 static SsRc checkAccess(const SequentialVolume& row)
 {
+    if (row.access == VolumeAccess::readWrite || row.access == VolumeAccess::readOnly) return ssOk;
+    if (!outIsNews(row.name)) return ssUnavailable;
     switch (row.access) {
-    case VolumeAccess::readWrite:
-    case VolumeAccess::readOnly:
-        return ssOk;
     case VolumeAccess::unavailable:
         outMsgf(SS_VOLREAD_DENIED_UNAV, row.name);
         break;
@@ -78,6 +78,8 @@ static SsRc checkAccess(const SequentialVolume& row)
         break;
     case VolumeAccess::destroyed:
         outMsgf(SS_VOLREAD_DENIED_DESTROYED, row.name);
+        break;
+    default:
         break;
     }
     return ssUnavailable;

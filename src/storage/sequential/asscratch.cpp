@@ -102,9 +102,9 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     if (const SsRc rc = ssAssignVolId(volume.id)) return rc;
     if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
     const bool isMountedLater = isForAgent && type->readLabel;
-    if (const PvrRc rc = isMountedLater ? pvrOk : type->makeScratch(devClass, volume.id, ".BFS", volume.name))
+    PvrBegun begun; // until its row is there
+    if (const PvrRc rc = isMountedLater ? pvrOk : type->makeScratch(devClass, volume.id, ".BFS", volume.name, begun))
         return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc); // the library has none
-    const PvrBegun begun(devClass, volume.name);            // until its row is there
     volume.pool = pool.id;
     volume.classId = devClass.id;
     volume.isScratch = 1;

@@ -153,11 +153,12 @@ SsRc AsSdOutput::openNext()
     for (int i = 0; i < mostTries && taken == ssVolInUse; i++) {
         std::uint32_t seed = 0;
         if (const SsRc rc = assignId(seed)) return rc;
-        const PvrRc rc = type->makeScratch(*wanted.devClass, seed, wanted.ending, name);
+        PvrBegun begun;
+        const PvrRc rc = type->makeScratch(*wanted.devClass, seed, wanted.ending, name, begun);
         if (rc) return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc); // the library has no scratch one left
         {
             const Locked lock(mutex);
-            beingWritten[this].begun.emplace_back(*wanted.devClass, name);
+            beingWritten[this].begun.push_back(std::move(begun));
         }
         taken = take(name);
     }

@@ -105,7 +105,7 @@ static MmsRc forget(Checkout& work)
 }
 
 // With REMOVE=YES somebody takes it away, and says so, before the next one comes.
-static void tellWhere(const Checkout& work)
+static void tellWhere(Checkout& work)
 {
     const MmsCheckout& request = work.request;
     const int at = request.port ? request.port : work.home;
@@ -118,6 +118,7 @@ static void tellWhere(const Checkout& work)
                      .minutes = mmsNoTimeLimit});
     while (!asked.reply() && !request.isUnwanted() && !asked.await()) {
     }
+    if (!request.port) work.ports.close(); // the magazine is back
 }
 
 MmsRc ScsiCheckoutVolume(MmsCheckout& request)

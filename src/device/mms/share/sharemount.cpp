@@ -5,6 +5,7 @@
 #include "db/tmwaits.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/share/sharelibrary.h"
+#include "device/pvropen.h"
 #include "device/pvrshare.h"
 #include "device/tape/pvrtape.h"
 #include "kernel/admavail.h"
@@ -225,11 +226,11 @@ static bool tellClosed(const Library& library, const ShareMountPoint& mountPoint
 }
 
 // Nobody uses what has come: it goes back, and is scratch again when it was.
-static MmsRc giveBack(const Mounting& one)
+static void giveBack(const Mounting& one)
 {
-    (void)tellClosed(one.library, *one.mountPoint, one.open.drive, {.volume = one.open.volume, .dismounts = true});
+    const LibShareClose close{.volume = one.open.volume, .dismounts = true, .waits = true};
+    (void)tellClosed(one.library, *one.mountPoint, one.open.drive, close);
     if (one.mount.volume.empty()) ShareDeleteVolume(one.library.name, one.open.volume);
-    return mmsFailed;
 }
 
 // What has been connected anew can have another name here than the manager knows.
@@ -253,6 +254,12 @@ static MmsRc findDevice(Mounting& one)
     return mmsFailed;
 }
 
+static bool isFailing(const MmsDrive& drive)
+{
+    DriveView now;
+    return MmsFindDriveDesc(drive.definition().library, drive.definition().name, now) && now.isFailing;
+}
+
 // The manager may still have the drive open for a moment.
 static MmsRc awaitLabel(const Mounting& one)
 {
@@ -263,14 +270,14 @@ static MmsRc awaitLabel(const Mounting& one)
     std::string label;
     PvrRc rc = one.type.readLabel(one.drive.device(), label);
     while ((rc == pvrUnreachable || rc == pvrNoVolume) && clockMonotonicNs() < end && !tmIsUnwanted() &&
-           !pkDelayThread(pauseMs))
+           !isFailing(one.drive) && !pkDelayThread(pauseMs))
         rc = one.type.readLabel(one.drive.device(), label);
     if (!rc && (label == one.open.volume || one.open.volume.ends_with("/" + label))) return mmsOk;
     if (rc)
         outMountMsgf(LABEL_IO_ERROR, one.open.volume, drive);
     else
         outMountMsgf(VOLUME_SWITCHED, one.type.name, one.open.volume, drive, label);
-    return mmsFailed;
+    return rc && isFailing(one.drive) ? mmsDriveAway : mmsFailed;
 }
 
 static void note(const Mounting& one)
@@ -295,6 +302,7 @@ static void forget(const Library& library, const std::string& volume)
     shareVolumes.erase({library.name, volume});
 }
 
+// mmsDriveAway: another one may do.
 static MmsRc takeDrive(Mounting& one)
 {
     if (isStillThere(one)) return mmsOk;
@@ -309,32 +317,46 @@ static MmsRc takeDrive(Mounting& one)
     MmsRc rc = awaitLabel(one);
     if (!rc && one.type.sides && one.type.sides->areTwo(one.drive.device())) { // nobody here can turn it over
         outDiagf(HERE, "Libtype shared does not support two sided media.");
-        closeDevice({.device = one.open.device, .type = one.type.type});
         rc = mmsFailed;
     }
     if (rc) {
-        one.drive.release();
+        closeDevice({.device = one.open.device, .type = one.type.type});
         return rc;
     }
     outMountMsgf(MOUNT_COMPLETE_DRIVE, one.type.name, one.open.volume, MmsGetDriveName(one.drive.definition()));
     return mmsOk;
 }
 
+static MmsRc mountOnce(Mounting& one)
+{
+    one.open = {};
+    if (const MmsRc rc = askForVolume(one)) {
+        forget(one.library, one.mount.volume); // who still has it open here closes it without a word
+        return rc;
+    }
+    const bool isIt = one.mount.volume.empty() || one.mount.volume == one.open.volume;
+    const bool isThere = isIt && !one.open.device.empty() && !findDevice(one);
+    const MmsRc rc = isThere ? takeDrive(one) : mmsFailed;
+    if (rc) giveBack(one);
+    if (rc && isThere) one.drive.release(); // only now: it has told how the drive is
+    return rc;
+}
+
 MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
 {
+    static constexpr int mostDrives = 5;
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
     if (!type || !type->readLabel) return mmsNoMount;
     if (!ShareInitializeSharedLibrary(library)) return mmsFailed;
     const ShareMounting mounting(library.name);
     Mounting one{library, mount, drive, *type};
-    MmsRc rc = findMountPoint(library, mount.devClass, one.mountPoint);
-    if (!rc) rc = askForVolume(one);
-    if (rc) {
-        forget(library, mount.volume); // who still has it open here closes it without a word
+    if (const MmsRc rc = findMountPoint(library, mount.devClass, one.mountPoint)) {
+        forget(library, mount.volume);
         return rc;
     }
-    const bool isIt = mount.volume.empty() || mount.volume == one.open.volume;
-    if (!isIt || one.open.device.empty() || findDevice(one) || takeDrive(one)) return giveBack(one);
+    MmsRc rc = mmsDriveAway;
+    for (int tries = 0; tries < mostDrives && rc == mmsDriveAway; tries++) rc = mountOnce(one);
+    if (rc) return rc;
     note(one);
     mount.volume = one.open.volume;
     return mmsOk;
@@ -428,7 +450,7 @@ int pvrSharePreemptMP(const LibShareClass& of, std::uint32_t token)
 {
     for (const ShareMountPointer& one : shareMountPoints(of.library)) {
         if (one->token.number != token || one->devClass.name != of.name) continue;
-        return pvrEnd(one->user) ? pvrShareOk : pvrShareRefused;
+        return pvrGiveUpKept(one->user, of.name) || pvrEnd(one->user) ? pvrShareOk : pvrShareRefused;
     }
     return pvrShareUnknown;
 }
