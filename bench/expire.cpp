@@ -14,7 +14,7 @@
 #include "inventory/imexpire.h"
 #include "inventory/imfs.h"
 #include "inventory/imids.h"
-#include "kernel/process.h"
+#include "process/process.h"
 #include "storage/ss.h"
 
 static constexpr std::uint32_t filesOfTxn = 200;

@@ -141,7 +141,7 @@ def main():
     for component, own_rows in components.items():
         constants = "".join(row.constant() for row in own_rows)
         write_if_changed(output / f"include/messages/{component}.h",
-                         f'#pragma once\n\n#include "output/message.h"\n\n{constants}')
+                         f'#pragma once\n\n#include "kernel/message.h"\n\n{constants}')
     write_if_changed(output / "qvtameng.txt", f"{len(rows)} messages\n" + "".join(row.repository_row() for row in rows))
     entries = [row.help_entry() for row in rows if row.severity not in "TL"]
     sections = help_sections("".join(pathlib.Path(path).read_text() for path in [source / HELP_SECTIONS, *sys.argv[3:]]))

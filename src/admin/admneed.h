@@ -3,7 +3,7 @@
 
 #include <initializer_list>
 
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "messages/admin.h"
 
 struct AdmGiven {

@@ -3,10 +3,13 @@
 
 #include <algorithm>
 
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "command/admsettings.h"
+#include "kernel/paths.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
+#include "output/outmsg.h"
+#include "platform/file.h"
 
 AdmRc admOneWordAtMost(const admCmdDesc& cmd)
 {
@@ -29,4 +32,38 @@ AdmValue aClearable(std::string& to, std::size_t longest)
         to = strTrim(text);
         return to.size() <= longest;
     };
+}
+
+// ---- Volumes without a pool -----------------------------------------------------------------------------------------
+
+static constexpr std::string_view fileMark = "FILE:";
+
+static bool addVolume(std::vector<std::string>& names, std::string_view name)
+{
+    if (name.empty() || name.size() > ssLongestVolName) return false;
+    names.emplace_back(name);
+    return true;
+}
+
+static bool isFile(std::string_view value) { return strUpper(value.substr(0, fileMark.size())) == fileMark; }
+
+AdmValue admVolumeList(std::vector<std::string>& names)
+{
+    return [&names](std::string_view value) {
+        std::string lines;
+        names.clear();
+        const bool isOfFile = isFile(value);
+        if (isOfFile && fileReadAll(psInInstance(value.substr(fileMark.size())), lines)) return addVolume(names, value);
+        std::string_view rest = isOfFile ? std::string_view(lines) : value;
+        for (std::string_view item; isOfFile ? strTokenize(rest, "\n", item) : psNextListItem(rest, item);)
+            if (!(isOfFile && (item.empty() || item.front() == '*')) && !addVolume(names, item)) return false;
+        return !names.empty();
+    };
+}
+
+AdmRc admCheckVolumeList(const admCmdDesc& cmd, const std::vector<std::string>& names)
+{
+    if (names.size() != 1 || !isFile(names.front())) return RC_OK;
+    outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, names.front().substr(fileMark.size()));
+    return RC_IFILEOPEN;
 }

@@ -11,3 +11,9 @@
 [[nodiscard]] AdmRc admCheckNewPassword(const admCmdDesc& cmd, std::string_view password);
 
 AdmValue aClearable(std::string& to, std::size_t longest); // blanks: empty
+
+inline constexpr std::size_t ssLongestVolName = 1024;
+// Volumes without a pool: names divided by commas, or FILE: and a file with one in each line. RC_IFILEOPEN: that file
+// could not be read.
+AdmValue admVolumeList(std::vector<std::string>& names);
+[[nodiscard]] AdmRc admCheckVolumeList(const admCmdDesc& cmd, const std::vector<std::string>& names);

@@ -18,6 +18,7 @@
 class AsAgentStore;
 class BfAgent;
 struct BfLost;
+struct BfObjectNames;
 struct BfReads;      // what is open for reading
 struct BfCopyPools { // how a session gets on with the pools into which it stores copies
     std::set<std::pair<std::int32_t, std::int32_t>> lost{}; // a pool, and the copy pool without which it goes on
@@ -287,6 +288,7 @@ struct BfCandidate {
 bool BfMeansDamage(BfRc rc); // of a copy that was read; unless it has moved or was deleted meanwhile:
 // With a mark that says so, in a transaction of its own. False: that copy is there no longer.
 bool BfMarkDamaged(const BfCopy& copy);
+void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names); // of an object in that pool
 // The volumes that have this part of it; all of them for a length of 0.
 std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& place = {});
 bool BfIsThere(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place = {}); // they can be read now

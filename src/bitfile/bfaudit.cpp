@@ -3,7 +3,7 @@
 #include "bitfile/bfaudit.h"
 
 #include "bitfile/bf_private.h"
-#include "inventory/im.h"
+#include "bitfile/bfinventory.h"
 #include "session/data/smobjaudit.h"
 #include "storage/ssaudit.h"
 
@@ -35,9 +35,9 @@ public:
     {
         header.reports = depth.reports;
         header.recordedSize = [this](std::uint64_t id, int& size) -> int {
-            StoredObject object;
-            const ImRc rc = imGetObject(txn, id, object);
-            size = static_cast<std::int16_t>(object.headerSize.value_or(0));
+            std::uint16_t noted = 0;
+            const BfRc rc = bfInventory().find(txn, id, &noted);
+            size = static_cast<std::int16_t>(noted);
             return rc;
         };
     }
@@ -101,9 +101,8 @@ BfRc CopyAudit::read(SsReader& reader, const AggregatedFile& place, BfAudited& o
 
 BfRc CopyAudit::audit(SsReader& reader, const AggregatedFile& place, BfAudited& object)
 {
-    StoredObject known;
-    const ImRc found = depth.asksInventory ? imGetObject(txn, object.id, known) : imOk;
-    if (found && found != imNotFound) return bfInternal;
+    const BfRc found = depth.asksInventory ? bfInventory().find(txn, object.id) : bfOk;
+    if (found && found != bfNotFound) return found;
     if (found) object.health = BfHealth::unknown;
     return found || !depth.readsData ? bfOk : read(reader, place, object);
 }
@@ -198,12 +197,11 @@ BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits)
 // Whoever stores it has it locked until then.
 BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t id)
 {
-    StoredObject object;
     std::vector<AggregatedFile> places;
     const BfRc found = bfGetSubBitfileInfo(txn, id, LockMode::exclusive, places);
     if (found && found != bfNotFound) return found;
-    const ImRc known = imGetObject(txn, id, object);
-    if (known != imNotFound) return known ? bfInternal : bfOk;
+    const BfRc known = bfInventory().find(txn, id);
+    if (known != bfNotFound) return known;
     const BfRc rc = bfDestroy(txn, id, false);
     return rc == bfNotFound ? bfOk : rc;
 }

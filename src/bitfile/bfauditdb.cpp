@@ -2,67 +2,17 @@
 #include "bitfile/bfauditdb.h"
 
 #include "bitfile/bfauditdb_private.h"
+#include "bitfile/bfinventory.h"
 #include "bitfile/bfquery.h"
-#include "inventory/imresolve.h"
 #include "messages/bitfile.h"
 
 static std::uint32_t high(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
 static std::uint32_t low(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
 
-// ---- The inventory -------------------------------------------------------------------------------------------------
-
-// See bfGroupOf.
-void AuditOwners::readCluster(std::uint32_t node, std::uint32_t group)
+void bfAuditTellLost(const AuditTables& tables, std::uint64_t id, std::int32_t pool)
 {
-    lastNode = node;
-    lastGroup = group;
-    ofLast.clear();
-    const auto keep = [this](const auto& object) { ofLast.insert(object.id); };
-    static constexpr std::uint32_t archives = 0x4000'0000, spaceManaged = 0x8000'0000;
-    if (group & spaceManaged)
-        tables.each(
-            spaceManagedObjects,
-            [&](const SpaceManagedObject& object) {
-                if (object.fs == 0 - group) keep(object);
-            },
-            node);
-    else if (group == 0)
-        tables.each(archiveObjects, keep, node, imObjectSetFs);
-    else if (group & archives)
-        tables.each(archiveObjects, keep, node, group & ~archives);
-    else
-        tables.each(backupObjects, keep, node, group);
-}
-
-bool AuditOwners::has(std::uint64_t id, std::uint32_t node, std::uint32_t group)
-{
-    StoredObject object{id};
-    if (tables.find(storedObjects, object) || tables.hasFailed()) return true;
-    if (node != lastNode || group != lastGroup) readCluster(node, group);
-    return ofLast.contains(id);
-}
-
-bool AuditOwners::findCluster(std::uint64_t bitfile, std::uint32_t& node, std::uint32_t& group)
-{
-    std::vector<std::uint64_t> ids{bitfile};
-    for (const AggregateMember& member : tables.all(aggregateMembers, std::uint32_t{0}, bitfile))
-        ids.push_back(member.file);
-    for (const std::uint64_t id : ids) {
-        StoredObject object{id};
-        if (!tables.find(storedObjects, object)) continue;
-        node = object.node;
-        group = object.fs < imObjectSetFs ? bfGroupOf(object.copy, object.fs) : 0;
-        return true;
-    }
-    return false;
-}
-
-void AuditOwners::tellLost(std::uint64_t id, std::int32_t pool)
-{
-    ImObjectNames names;
-    if (imResolveObject(tables.txn(), id, names)) return;
-    outMsgf(BF_BITFILE_DATA_INTEGRITY_ERROR, ssPoolName(tables.txn(), pool), names.node, names.filespace, names.object,
-            names.kind);
+    BfObjectNames names;
+    if (!bfInventory().describe(tables.txn(), id, names)) bfTellDamaged(tables.txn(), pool, names);
 }
 
 // ---- Aggregates ----------------------------------------------------------------------------------------------------
@@ -243,7 +193,7 @@ void AggregateAudit::restorePlace()
     for (const AggregateMember& member : lost) {
         if (adopt(member.file)) continue;
         place = {0, member.file, id, 0, 0}; // as of one that the aggregate has no longer: it can be deleted, not read
-        owners.tellLost(member.file, copy.cluster.pool);
+        bfAuditTellLost(tables, member.file, copy.cluster.pool);
         if (!isBad()) continue;
         tables.insert(aggregatedFiles, place);
         places.insert(places.begin(), place);
@@ -390,7 +340,8 @@ static void removeCopies(AuditTables& tables, FileAudit<Row>& files, const Table
 int bfAudit(AuditControl& control)
 {
     AuditTables tables;
-    AuditOwners owners(tables);
+    const std::unique_ptr<AuditOwners> objects = bfInventory().auditOwners(tables);
+    AuditOwners& owners = *objects;
     DiskFileAudit onDisk(control, tables, owners,
                          {Strategy::disk, diskBitfiles, diskFileSegments, diskContents, damagedDiskCopies});
     SequentialFileAudit onSequential(control, tables, owners,

@@ -5,28 +5,12 @@
 #include <unordered_set>
 
 #include "bitfile/bf_private.h"
+#include "bitfile/bfinventory.h"
 #include "db/audittables.h"
 #include "storage/ssaudit.h"
 
-class AuditOwners // what the inventory knows of the objects
-{
-public:
-    explicit AuditOwners(AuditTables& tables) : tables(tables) {}
-    // Whether it has one, which lies in this cluster; also when only its entry by id is lost.
-    bool has(std::uint64_t id, std::uint32_t node, std::uint32_t group);
-    // Where a bitfile belongs. False: the inventory knows nothing that is in it.
-    bool findCluster(std::uint64_t bitfile, std::uint32_t& node, std::uint32_t& group);
-    // That it has no data any more in this pool; nothing when the inventory does not have it.
-    void tellLost(std::uint64_t id, std::int32_t pool);
-
-private:
-    void readCluster(std::uint32_t node, std::uint32_t group);
-
-    AuditTables& tables;
-    std::uint32_t lastNode = 0, lastGroup = 0;
-    std::unordered_set<std::uint64_t> ofLast{}; // the ids of the objects in that cluster
-};
-
+// That an object has no data any more in this pool; nothing when the inventory does not have it.
+void bfAuditTellLost(const AuditTables& tables, std::uint64_t id, std::int32_t pool);
 void bfAuditServers(AuditControl& control, AuditTables& tables);
 using RemoveCopies = std::function<void(std::uint64_t id)>; // of a bitfile, in all pools
 void bfAuditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& owners,

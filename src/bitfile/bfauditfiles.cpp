@@ -239,8 +239,8 @@ template <typename Row> void FileAudit<Row>::restore()
 template <typename Row> void FileAudit<Row>::tellObjects(const Row& row)
 {
     const std::vector<AggregateMember> members = tables.all(aggregateMembers, row.server, row.id);
-    for (const AggregateMember& member : members) owners.tellLost(member.file, row.pool);
-    if (members.empty()) owners.tellLost(row.id, row.pool);
+    for (const AggregateMember& member : members) bfAuditTellLost(tables, member.file, row.pool);
+    if (members.empty()) bfAuditTellLost(tables, row.id, row.pool);
 }
 
 // Whoever reads takes another copy first. What can be read of it all the same AUDIT VOLUME finds out.

@@ -7,10 +7,10 @@
 #include <deque>
 
 #include "bitfile/bf_private.h"
+#include "bitfile/bfinventory.h"
 #include "bitfile/bfreadable.h"
 #include "bitfile/bfreclaim.h"
 #include "bitfile/bfremote.h"
-#include "inventory/imdelete.h"
 #include "session/assignid.h"
 #include "storage/ssformat.h"
 
@@ -560,14 +560,13 @@ BfRc BfMover::State::leaveBehind(const std::vector<AggregatedFile>& behind, std:
     const bool isRestore = order.lost && order.lost->isInActivePools;
     for (const AggregatedFile& file : behind) {
         bool isElsewhere = false;
-        std::uint32_t deleted = 0;
         if (const BfRc rc = liesElsewhere(txn, file, isElsewhere)) return rc;
         if (!isElsewhere && !isRestore) return bfAborted; // its other copy has gone meanwhile
-        const ImRc gone = isElsewhere ? imNotFound : imDeleteObject(txn, {.id = file.file}, deleted);
-        if (gone == imNotFound)
+        const BfRc gone = isElsewhere ? bfNotFound : bfInventory().remove(txn, file.file);
+        if (gone == bfNotFound)
             leaving.push_back(file);
         else if (gone)
-            return gone == imLockConflict ? bfAborted : imBfRcOf(gone); // all of it can be tried again
+            return gone == bfLockConflict ? bfAborted : gone; // all of it can be tried again
     }
     return bfOk;
 }

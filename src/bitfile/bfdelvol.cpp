@@ -1,9 +1,8 @@
 #include "bitfile/bfdelvol.h"
 
 #include "bitfile/bf_private.h"
+#include "bitfile/bfinventory.h"
 #include "bitfile/bfquery.h"
-#include "inventory/imdelete.h"
-#include "inventory/imretention.h"
 
 static BfRc lockCopies(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
 {
@@ -40,8 +39,8 @@ BfRc bfCheckRetention(tmTxnDesc* txn, std::uint64_t id)
     const BfRc found = bfResolveSuperBitfile(txn, id, objects);
     if (found && found != bfNotFound) return found;
     for (const std::uint64_t object : objects) {
-        const ImRc rc = imCheckRetention(txn, object);
-        if (rc && rc != imNotFound) return rc == imNoRetention ? bfRetained : imBfRcOf(rc);
+        const BfRc rc = bfInventory().checkRetention(txn, object);
+        if (rc && rc != bfNotFound) return rc;
     }
     return bfOk;
 }

@@ -6,10 +6,10 @@
 
 #include "bitfile/bf_private.h"
 #include "bitfile/bfdelvol.h"
+#include "bitfile/bfinventory.h"
 #include "bitfile/bfquery.h"
-#include "inventory/im.h"
-#include "inventory/imids.h"
 #include "output/stream.h"
+#include "session/assignid.h"
 
 static constexpr std::uint32_t thisServer = 0;
 
@@ -190,9 +190,8 @@ BfRc OrphanStep::isKnown(std::uint64_t id, bool& is) const
     const BfRc found = bfResolveSuperBitfile(txn, id, objects);
     if (found && found != bfNotFound) return found;
     for (const std::uint64_t object : objects) {
-        StoredObject row;
-        const ImRc rc = imGetObject(txn, object, row);
-        if (rc && rc != imNotFound) return bfInternal;
+        const BfRc rc = bfInventory().find(txn, object);
+        if (rc && rc != bfNotFound) return rc;
         is = is || !rc;
     }
     return bfOk;

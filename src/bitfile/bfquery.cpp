@@ -9,12 +9,6 @@ static constexpr std::uint32_t thisServer = 0;
 
 // ---- Occupancy -----------------------------------------------------------------------------------------------------
 
-std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs)
-{
-    static constexpr std::uint32_t archives = 0x4000'0000;
-    return copy == ImCopy::archive ? fs | archives : copy == ImCopy::spaceManaged ? 0 - fs : fs;
-}
-
 BfRc bfQueryOccupancy(tmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools, BfOccupancies& found)
 {
     for (const std::int32_t pool : pools) {

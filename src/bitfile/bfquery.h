@@ -7,12 +7,8 @@
 
 #include "bitfile/bfbackup.h"
 #include "bitfile/bftables.h"
-#include "inventory/imtables.h"
 
 // ---- Occupancy -----------------------------------------------------------------------------------------------------
-
-// A pool keeps together what a node has stored of one kind in one filespace; the number of that group is fixed.
-std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs);
 
 struct BfOccupancy {
     std::int32_t pool = 0;

@@ -5,13 +5,12 @@
 #include "bitfile/bf_private.h"
 #include "bitfile/bfaudit.h"
 #include "bitfile/bfdelvol.h"
+#include "bitfile/bfinventory.h"
 #include "bitfile/bfquery.h"
-#include "inventory/imdelete.h"
-#include "inventory/imids.h"
-#include "inventory/imreclaim.h"
-#include "kernel/process.h"
-#include "output/format.h"
+#include "kernel/format.h"
 #include "output/stream.h"
+#include "process/process.h"
+#include "session/assignid.h"
 
 // ---- How far the audit is ------------------------------------------------------------------------------------------
 
@@ -274,9 +273,9 @@ BfRc ReclaimAudit::examineCopies(Finding& finding, bool& isSuspect) const
 
 BfRc ReclaimAudit::record(std::uint64_t file, bool isPossible, bool isMarked)
 {
-    const ImRc rc = imInsertReclaimSuspect(file, isPossible, isMarked);
+    const BfRc rc = bfInventory().addSuspect(file, isPossible, isMarked);
     if (!rc) (isPossible ? doubtful : lost)++;
-    return rc == imNotFound ? bfOk : imBfRcOf(rc);
+    return rc == bfNotFound ? bfOk : rc;
 }
 
 BfRc ReclaimAudit::record(const Finding& finding)
@@ -349,9 +348,9 @@ BfRc ReclaimAudit::begin()
                   wanted.isShort ? "Abbreviated" : "Complete", number);
     if (!wanted.restarts) return bfOk;
     clears = true;
-    const ImRc rc = imClearReclaimSuspects([this] { return isCancelled(); });
+    const BfRc rc = bfInventory().clearSuspects([this] { return isCancelled(); });
     clears = false;
-    return rc == imCancelled ? bfCancelled : imBfRcOf(rc);
+    return rc;
 }
 
 BfRc ReclaimAudit::auditAll()

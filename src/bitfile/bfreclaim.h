@@ -10,7 +10,7 @@
 #include "bitfile/bf.h"
 #include "db/table.h"
 #include "kernel/date.h"
-#include "kernel/process.h"
+#include "process/process.h"
 
 class outStreamDesc;
 

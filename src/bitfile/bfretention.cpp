@@ -1,6 +1,6 @@
 // What is copied into a pool that keeps its volumes under retention takes along for how long it is to be kept.
 #include "bitfile/bf_private.h"
-#include "inventory/imretention.h"
+#include "bitfile/bfinventory.h"
 #include "kernel/options.h"
 
 // Archives whose policy is gone are kept as long as a volume gets when its time is extended: nothing is for less.
@@ -12,8 +12,7 @@ BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile)
     for (const AggregatedFile& file : files) ids.push_back(file.file);
     if (ids.empty()) ids.push_back(bitfile);
     std::uint16_t days = 0;
-    const ImRc rc = imGetRemainingArchiveRetention(txn, ids, days);
-    if (rc && rc != imNoRetention) return rc == imLockConflict ? bfLockConflict : bfInternal;
+    if (const BfRc rc = bfInventory().remainingDays(txn, ids, days)) return rc;
     ssKeepArchives(txn, std::max(days, static_cast<std::uint16_t>(options.retentionExtensionDays)));
     return bfOk;
 }

@@ -1,7 +1,7 @@
 // Reading. A copy that fails in the middle is followed by the next one, from the first byte that was not delivered. The
 // last bitfile stays open, for clients mostly want the objects of an aggregate one after the other.
 #include "bitfile/bf_private.h"
-#include "inventory/imresolve.h"
+#include "bitfile/bfinventory.h"
 #include "messages/bitfile.h"
 
 namespace
@@ -113,14 +113,19 @@ static void tellVolume(tmTxnDesc* txn, const BfCopy& copy)
     if (isAlone && volumeNames.fetch(txn, volume) == tbOk) outMsgf(BF_VOLUME_DAMAGED_BITFILE, volume.name);
 }
 
+void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names)
+{
+    outMsgf(BF_BITFILE_DATA_INTEGRITY_ERROR, ssPoolName(txn, pool), names.node, names.filespace, names.object,
+            names.kind);
+}
+
 // Objects that were deleted meanwhile tell nothing.
 static void reportDamaged(const BfCopy& copy, std::uint64_t id)
 {
     tmTxn txn(HERE);
-    ImObjectNames names;
-    if (!txn || imResolveObject(txn, id, names) || !BfMarkDamaged(copy)) return;
-    outMsgf(BF_BITFILE_DATA_INTEGRITY_ERROR, ssPoolName(txn, copy.cluster.pool), names.node, names.filespace,
-            names.object, names.kind);
+    BfObjectNames names;
+    if (!txn || bfInventory().describe(txn, id, names) || !BfMarkDamaged(copy)) return;
+    bfTellDamaged(txn, copy.cluster.pool, names);
     tellVolume(txn, copy);
 }
 

@@ -3,6 +3,7 @@
 #include "bitfile/bf_private.h"
 
 #include "messages/bitfile.h"
+#include "session/assignid.h"
 
 int bfInitVars()
 {
@@ -68,16 +69,14 @@ BfTxn* BfParticipate(tmTxnDesc* txn)
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-static std::string keyOf(std::uint64_t id) { return std::to_string(id >> 32) + "." + std::to_string(id & UINT32_MAX); }
-
 BfRc bfLockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id, LockMode mode, bool waits)
 {
-    return tmLock(HERE, txn, static_cast<std::uint32_t>(lock), 0, keyOf(id), mode, waits) ? bfLockConflict : bfOk;
+    return tmLock(HERE, txn, static_cast<std::uint32_t>(lock), 0, imFormatId(id), mode, waits) ? bfLockConflict : bfOk;
 }
 
 void bfUnlockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id)
 {
-    tmUnlock(txn, static_cast<std::uint32_t>(lock), 0, keyOf(id));
+    tmUnlock(txn, static_cast<std::uint32_t>(lock), 0, imFormatId(id));
 }
 
 // In the order of BfCluster, as all transactions take them.

@@ -5,7 +5,6 @@
 #include "command/admdirectory.h"
 #include "command/admlock.h"
 #include "command/admremote.h"
-#include "inventory/im.h" // runs up: a node is not there without what the inventory keeps for it
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "output/outmsg.h"
@@ -283,6 +282,10 @@ static AdmAnswer isNameFree(tmTxnDesc* txn, const std::string& name)
     return rc ? admAnswerOfTable(rc) : admNodeExists;
 }
 
+static AdmInventory inventory;
+void admSetInventory(const AdmInventory& services) { inventory = services; }
+const AdmInventory& admInventory() { return inventory; }
+
 AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password)
 {
     if (!admIsName(node.name) || node.name == "NONE") return admBadName;
@@ -292,8 +295,7 @@ AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password)
     if (const AdmAnswer answer = admPutDomain(txn, node, std::string(node.domain))) return answer;
     if (const AdmAnswer answer = admPutPassword(node, password)) return answer;
     node.registered = LocalDate();
-    if (const ImRc rc = imAddNodeIdAssignment(txn, node.id))
-        return rc == imLockConflict ? admLockConflict : admInternal;
+    if (const AdmAnswer answer = inventory.addNode(txn, node.id)) return answer;
     return admAnswerOfTable(nodes.insert(txn, node));
 }
 

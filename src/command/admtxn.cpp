@@ -14,11 +14,15 @@
 static void (*writeDeviceConfig)(); // set while the components start
 
 void admOnDeviceChange(void (*write)()) { writeDeviceConfig = write; }
+void admTellDeviceChange()
+{
+    if (writeDeviceConfig) writeDeviceConfig();
+}
 
 TmRc AdmCmdTxn::end()
 {
     const TmRc rc = txn.end();
-    if (!rc && changesDevices && writeDeviceConfig) writeDeviceConfig();
+    if (!rc && changesDevices) admTellDeviceChange();
     return rc;
 }
 

@@ -22,6 +22,7 @@ private:
 
 // Who writes the device configuration files. They are written when a transaction has committed that changes them.
 void admOnDeviceChange(void (*write)());
+void admTellDeviceChange(); // one that has lasted already
 
 // A command that begins joins the open transaction of its session, or begins it. RC_OK: it can run.
 [[nodiscard]] AdmRc admJoinTxn(admCmdDesc& cmd);

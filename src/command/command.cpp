@@ -4,16 +4,16 @@
 
 #include <algorithm>
 
-#include "admin/admchange.h" // knows who may name files
 #include "command/admadmin.h"
+#include "command/admchange.h"
 #include "command/admtxn.h"
 #include "command/commandtable.h"
+#include "command/halt.h"
 #include "command/operands.h"
 #include "command/platformcommands.h"
 #include "command/queryright.h"
 #include "command/unasked.h"
 #include "kernel/admavail.h"
-#include "kernel/halt.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

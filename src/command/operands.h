@@ -21,8 +21,8 @@
 
 #include "command/command.h"
 #include "kernel/date.h"
-#include "kernel/process.h"
-#include "output/message.h"
+#include "kernel/message.h"
+#include "process/process.h"
 
 // Takes a value, or says that it is not valid.
 using AdmValue = std::function<bool(std::string_view)>;

@@ -36,13 +36,15 @@ static void showMutexes(admCmdDesc& cmd)
 
 static void showThreads(admCmdDesc& cmd)
 {
-    pkShowThreads(cmd.out, cmd.tokens.size() > 2 && strAbbrevMatch(strUpper(cmd.tokens[2].text), "FULL", 1));
+    const bool full = cmd.tokens.size() > 2 && strAbbrevMatch(strUpper(cmd.tokens[2].text), "FULL", 1);
+    outWriteText(cmd.out, pkShowThreads(full));
 }
 
 static void showMemoryByThread(admCmdDesc& cmd)
 {
     const std::string thread = cmd.tokens.size() > 2 ? cmd.tokens[2].text : "";
-    pkShowMemoryByThread(cmd.out, thread.empty() ? pkGetThreadIndex() : static_cast<int>(AToInt64(thread)));
+    const ThreadIndex index = thread.empty() ? pkGetThreadIndex() : static_cast<int>(AToInt64(thread));
+    outWriteText(cmd.out, pkShowMemoryByThread(index));
 }
 
 static void showNames(admCmdDesc& cmd)
@@ -53,11 +55,11 @@ static void showNames(admCmdDesc& cmd)
 
 static constexpr AdmCommandRow rows[] = {
     {"SHOW AFFINITY", show<showAffinity>},
-    {"SHOW PATHS", show<[](admCmdDesc& cmd) { psShowPaths(cmd.out); }>},
+    {"SHOW PATHS", show<[](admCmdDesc& cmd) { outWriteText(cmd.out, psShowPaths()); }>},
     {"SHOW MUTEX", show<showMutexes>},
     {"SHOW CONDVAR", show<[](admCmdDesc& cmd) { outPrintf(cmd.out, "%d conditions exist now.~", pkxNumCnd()); }>},
     {"SHOW THREADS", show<showThreads>},
-    {"SHOW MEMORY", show<[](admCmdDesc& cmd) { pkShowMemory(cmd.out); }>},
+    {"SHOW MEMORY", show<[](admCmdDesc& cmd) { outWriteText(cmd.out, pkShowMemory()); }>},
     {"SHOW MEMUTIL", show<showMemoryByThread>},
     {"SHOW REGKEY", show<showNames>},
 };

@@ -12,7 +12,7 @@
 #include "db/audit.h"
 #include "db/steps.h"
 #include "db/table.h"
-#include "kernel/process.h"
+#include "process/process.h"
 
 class AuditTables
 {

@@ -4,7 +4,7 @@
 #include "db/buf.h"
 
 #include "db/buf_private.h"
-#include "output/check.h"
+#include "kernel/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/point.h"

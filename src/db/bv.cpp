@@ -12,7 +12,7 @@
 
 #include "db/bv_private.h"
 #include "db/db_private.h"
-#include "output/check.h"
+#include "kernel/check.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 

@@ -25,7 +25,7 @@
 #include "db/tm.h"
 #include "kernel/date.h"
 #include "kernel/pkmem.h"
-#include "kernel/statistics.h"
+#include "output/statistics.h"
 #include "platform/mutex.h"
 #include "platform/rwlatch.h"
 

@@ -10,9 +10,9 @@
 #include "db/db_private.h"
 #include "db/dbsmp.h"
 #include "db/tbsplit.h"
+#include "kernel/check.h"
 #include "kernel/pkmem.h"
 #include "messages/db.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 
 static constexpr std::uint32_t pagesOfReserve = 16, neverReserved = 256;

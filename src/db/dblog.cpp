@@ -4,8 +4,8 @@
 
 #include "db/db_private.h"
 #include "db/ic.h"
+#include "kernel/check.h"
 #include "kernel/pkthread.h"
-#include "output/check.h"
 #include "output/trace.h"
 #include "platform/point.h"
 

@@ -6,8 +6,8 @@
 #include "db/db_private.h"
 #include "db/tbcol.h"
 #include "db/tbtree.h"
+#include "kernel/check.h"
 #include "messages/db.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 
 static constexpr const char* directoryName = "$Object_Directory$";

@@ -10,8 +10,8 @@
 
 #include "db/db_private.h"
 #include "db/tbundo.h"
+#include "kernel/check.h"
 #include "messages/db.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 

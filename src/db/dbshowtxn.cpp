@@ -8,11 +8,11 @@
 #include "db/dbshow.h"
 #include "db/ic.h"
 #include "db/tm_private.h"
-#include "kernel/process.h"
-#include "output/check.h"
-#include "output/format.h"
+#include "kernel/check.h"
+#include "kernel/format.h"
 #include "output/stream.h"
 #include "platform/clock.h"
+#include "process/process.h"
 
 static const char* flag(bool value) { return value ? "True" : "False"; }
 static unsigned long long number(std::uint64_t value) { return value; }

@@ -9,10 +9,10 @@
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/dbsmp.h"
+#include "kernel/check.h"
 #include "kernel/pkmem.h"
 #include "messages/db.h"
 #include "messages/log.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 
 static DbSmp mapOf(const bufPage& page) { return DbSmp(page.data()); }

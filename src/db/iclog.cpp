@@ -3,8 +3,8 @@
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/ic.h"
+#include "kernel/check.h"
 #include "messages/log.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 

@@ -6,6 +6,7 @@
 
 #include "db/db_private.h"
 #include "db/icvolhist.h"
+#include "kernel/format.h"
 #include "kernel/listfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
@@ -14,7 +15,6 @@
 #include "messages/log.h"
 #include "messages/output.h"
 #include "messages/storage.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/file.h"

@@ -8,7 +8,6 @@
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/ic.h"
-#include "kernel/fmtvol.h"
 #include "messages/admin.h"
 #include "messages/db.h"
 #include "messages/log.h"
@@ -16,6 +15,7 @@
 #include "output/trace.h"
 #include "platform/file.h"
 #include "platform/point.h"
+#include "process/fmtvol.h"
 
 static constexpr std::uint32_t pagesPerMB = 256, partitionMB = lvmPartitionPages / pagesPerMB;
 

@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "output/check.h"
+#include "kernel/check.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "output/trace.h"

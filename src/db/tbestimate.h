@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "kernel/process.h"
+#include "process/process.h"
 
 struct dbObjDesc;
 

@@ -7,7 +7,7 @@
 #include "db/tb.h"
 #include "db/tbshow.h"
 #include "db/tbsplit.h"
-#include "output/check.h"
+#include "kernel/check.h"
 #include "output/outmsg.h"
 
 static constexpr std::size_t longestKey = 1900; // so that two separators fit into a node whatever the rows are

@@ -12,7 +12,7 @@
 
 #include "db/tbcol.h"
 #include "db/tm_private.h"
-#include "output/check.h"
+#include "kernel/check.h"
 #include "output/outmsg.h"
 
 static constexpr std::size_t rowFixed = 44, recordsFixed = 4;

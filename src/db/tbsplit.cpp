@@ -11,7 +11,7 @@
 
 #include "db/tbcol.h"
 #include "db/tblog.h"
-#include "output/check.h"
+#include "kernel/check.h"
 #include "platform/point.h"
 
 using Bytes = std::vector<std::byte>;

@@ -6,7 +6,7 @@
 #include "db/tblog.h"
 #include "db/tbprefetch.h"
 #include "db/tbsplit.h"
-#include "output/check.h"
+#include "kernel/check.h"
 #include "platform/point.h"
 
 static constexpr int needsRoom = 20;

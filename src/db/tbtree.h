@@ -8,7 +8,7 @@
 
 #include "db/db_private.h"
 #include "db/tbnode.h"
-#include "kernel/statistics.h"
+#include "output/statistics.h"
 
 enum TbTreeRc { treeOk = 0, treeExists = 1, treeNotFound = 2, treeNoDbSpace = 4, treeNoLogSpace = 5 };
 

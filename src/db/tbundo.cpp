@@ -7,8 +7,8 @@
 #include "db/tbcol.h"
 #include "db/tblog.h"
 #include "db/tbsplit.h"
+#include "kernel/check.h"
 #include "kernel/pkthread.h"
-#include "output/check.h"
 #include "platform/point.h"
 
 // ---- What is to be taken back --------------------------------------------------------------------------------------

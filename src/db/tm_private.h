@@ -16,7 +16,7 @@
 
 #include "db/tmwaits.h"
 #include "kernel/date.h"
-#include "kernel/statistics.h"
+#include "output/statistics.h"
 #include "platform/mutex.h"
 
 extern pkMutex tmMutex;

@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "db/tm_private.h"
+#include "kernel/check.h"
 #include "kernel/pkthread.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"

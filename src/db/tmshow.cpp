@@ -3,9 +3,9 @@
 #include <cstdio>
 
 #include "db/tm_private.h"
+#include "kernel/check.h"
+#include "kernel/format.h"
 #include "kernel/pkthread.h"
-#include "output/check.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "platform/clock.h"

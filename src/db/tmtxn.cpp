@@ -3,13 +3,13 @@
 #include "db/tm_private.h"
 #include "kernel/admavail.h"
 #include "kernel/bytes.h"
+#include "kernel/check.h"
 #include "kernel/pkthread.h"
-#include "kernel/process.h"
 #include "log/log.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
+#include "process/process.h"
 
 pkMutex tmMutex("&TMV->mutex", LockRank::txns);
 std::unique_ptr<TmGlobals> TMV;

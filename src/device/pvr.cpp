@@ -14,12 +14,12 @@
 #include "device/tape/pvrtape.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
-#include "kernel/process.h"
 #include "messages/device.h"
 #include "messages/storage.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
+#include "process/process.h"
 #include "session/smcancel.h"
 
 namespace

@@ -22,8 +22,8 @@
 
 #include "device/pvrblock.h"
 #include "device/pvrclass.h"
-#include "kernel/media.h"
 #include "kernel/pkthread.h"
+#include "process/media.h"
 
 class MmsDrive;
 class PvrBegun;

@@ -1,5 +1,9 @@
 #include "drm/drm.h"
 
+#include <algorithm>
+
+#include "command/admdirectory.h"
+
 const Table<Machine> machines{"DRM.Machine.Definition",
                               5,
                               {&Machine::priority, &Machine::building, &Machine::floor, &Machine::room, &Machine::name,
@@ -21,10 +25,6 @@ const Table<MachineNode> machineNodes{
     "DRM.Mach.Node", 2, {&MachineNode::machine, &MachineNode::node, nullptr, nullptr}};
 const Table<MachineMedia> machineMedia{
     "DRM.Rm.Mach.Association", 2, {&MachineMedia::machine, &MachineMedia::media, nullptr, nullptr}};
-const Table<DrmAttribute> drmAttributes{
-    "DRM.Attributes",
-    2,
-    {&DrmAttribute::name, &DrmAttribute::number, &DrmAttribute::value, nullptr, nullptr, nullptr, nullptr}};
 
 LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode)
 {
@@ -62,4 +62,36 @@ AdmAnswer drmDeleteNodeMachAssoc(tmTxnDesc* txn, std::uint32_t node)
     if (drmLockUniverse(txn, LockMode::exclusive)) return admLockConflict;
     return admAnswerOfTable(
         drmRemoveIf(txn, machineNodes, [node](const MachineNode& row) { return row.node == node; }));
+}
+
+int drmNodesOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
+{
+    int rc;
+    for (const MachineNode& row : machineNodes.scan(txn, rc, machine))
+        if (const auto node = nodeDirectory.find(row.node)) names.push_back(node->name);
+    std::sort(names.begin(), names.end());
+    return rc;
+}
+
+int drmMediaOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
+{
+    int rc;
+    std::vector<std::uint32_t> ids;
+    for (const MachineMedia& row : machineMedia.scan(txn, rc, machine)) ids.push_back(row.media);
+    if (rc) return rc;
+    for (const RecoveryMedia& row : recoveryMedia.scan(txn, rc))
+        if (std::find(ids.begin(), ids.end(), row.id) != ids.end()) names.push_back(row.name);
+    return rc;
+}
+
+int drmMachinesOf(tmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names)
+{
+    int rc;
+    std::vector<std::uint32_t> ids;
+    for (const MachineMedia& row : machineMedia.scan(txn, rc))
+        if (row.media == media) ids.push_back(row.machine);
+    if (rc) return rc;
+    for (const MachineName& row : machineNames.scan(txn, rc))
+        if (std::find(ids.begin(), ids.end(), row.id) != ids.end()) names.push_back(row.name);
+    return rc;
 }

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "command/admanswer.h"
-#include "db/table.h"
+#include "command/drmsettings.h"
 
 struct Machine {
     std::uint16_t priority = 50; // the key goes up to the name, so that machines come in the order of their recovery
@@ -48,14 +48,6 @@ struct MachineMedia {
 };
 extern const Table<MachineMedia> machineMedia;
 
-struct DrmAttribute { // a setting; a list has a row for each item
-    std::string name{};
-    std::uint32_t number = 1;
-    TableValue value{};
-};
-extern const Table<DrmAttribute> drmAttributes;
-inline constexpr const char *drmNextMachine = "DRM.HWM.MACH.ID", *drmNextMedia = "DRM.HWM.RECOV.MEDIA.ID"; // ids
-
 [[nodiscard]] LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode); // shared: what is read fits together
 
 // All of these are TbRc, for whoever holds the lock.
@@ -65,14 +57,7 @@ inline constexpr const char *drmNextMachine = "DRM.HWM.MACH.ID", *drmNextMedia =
 
 [[nodiscard]] AdmAnswer drmDeleteNodeMachAssoc(tmTxnDesc* txn, std::uint32_t node); // that ends
 
-// Removes all rows that fit. TbRc
-template <typename Row, typename Fits> [[nodiscard]] int drmRemoveIf(tmTxnDesc* txn, const Table<Row>& table, Fits fits)
-{
-    int rc;
-    std::vector<Row> found;
-    for (const Row& row : table.scan(txn, rc))
-        if (fits(row)) found.push_back(row);
-    for (const Row& row : found)
-        if (!rc) rc = table.remove(txn, row);
-    return rc;
-}
+// Names of what belongs together, in their order. TbRc
+[[nodiscard]] int drmNodesOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
+[[nodiscard]] int drmMediaOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
+[[nodiscard]] int drmMachinesOf(tmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names);

@@ -5,8 +5,9 @@
 #include <map>
 
 #include "command/admdirectory.h"
+#include "command/drmsettings.h"
 #include "db/audittables.h"
-#include "drm/drmsettings.h"
+#include "drm/drm.h"
 #include "messages/drm.h"
 
 namespace

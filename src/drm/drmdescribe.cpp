@@ -1,10 +1,9 @@
 // The stanzas that people read: what the plan is, what the recovery needs, and the machine that holds the server.
-#include "admin/recovery/recoverycommands.h"
-#include "admin/storage/classoperands.h"
 #include "command/admsettings.h"
 #include "db/db.h"
 #include "db/icvolhist.h"
 #include "drm/drmplan.h"
+#include "kernel/format.h"
 #include "kernel/paths.h"
 #include "kernel/product.h"
 #include "kernel/strings.h"
@@ -14,7 +13,6 @@
 #include "messages/drm.h"
 #include "messages/kernel.h"
 #include "messages/output.h"
-#include "output/format.h"
 
 std::string drmPrLabelled(std::initializer_list<DrmPrLabel> labels)
 {
@@ -154,12 +152,12 @@ DrmPrRc drmPrRequiredDevices(DrmPlan& plan, tmTxnDesc*, std::string& body)
     body = outGetMsgText(DRM_REC_DEVS_REQ_001);
     for (const std::string& name : plan.classes) {
         const DevClassPointer devClass = pvrFindDevClass(name);
-        const DeviceTypeRow* const type = devClass ? admDeviceType(devClass->type) : nullptr;
-        if (!type) {
+        const std::string keywords = devClass ? plan.parms.describeClass(*devClass) : "";
+        if (keywords.empty()) {
             plan.parms.tell(DRM_QUERY_DEVCLASS_FAILED);
             return drmPrTold;
         }
-        body += "  " + name + " DEVTYPE=" + type->device.name + " " + type->describe(*devClass) + "\n";
+        body += "  " + name + " " + keywords + "\n";
     }
     return drmPrOk;
 }

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "admin/admnames.h"          // how names are given
-#include "admin/storage/devconfig.h" // it tells which volumes are where
+#include "command/admnames.h"
+#include "command/admtxn.h"
 #include "kernel/strings.h"
 #include "messages/drm.h"
 #include "output/outmsg.h"
@@ -61,7 +61,7 @@ MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, c
     tell(ofLibrary, name);
     const MmsRc rc = MmsCheckOut(request);
     tell({}, {});
-    if (!rc) (void)ssWriteDevConfig();
+    if (!rc) admTellDeviceChange();
     if (rc && rc != mmsCancelled) outTextLogf(out, DRM_ORM_CHECKOUT_LIBVOL_FAILED, command, operation, name, ofLibrary);
     return rc;
 }

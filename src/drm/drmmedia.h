@@ -7,10 +7,10 @@
 #include <string>
 #include <vector>
 
+#include "command/drmsettings.h"
 #include "db/icvolhist.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/pvrclass.h"
-#include "drm/drmsettings.h"
 #include "platform/mutex.h"
 #include "storage/ss.h"
 

@@ -7,10 +7,10 @@
 #include <set>
 
 #include "device/pvrclass.h"
-#include "drm/drmsettings.h"
-#include "kernel/process.h"
+#include "drm/drm.h"
 #include "output/outmsg.h"
 #include "platform/mutex.h"
+#include "process/process.h"
 #include "storage/sstables.h"
 
 enum DrmPrRc : int {
@@ -34,6 +34,10 @@ public:
     DevClassPointer devClass{}; // by which the plan goes to another server; null: it stays here
     bool keepsFile = false;     // here, too
     bool isTested = false;      // it is read again, into a file
+
+    // Commands for the machine that will take this one's place: by those who read them, too.
+    std::string (*deviceConfig)() = nullptr;
+    std::string (*describeClass)(const DevClass& one) = nullptr; // its keywords; empty: it has no device type
 
     std::string text() override;
     bool setStanza(const std::string& name); // false: cancelled

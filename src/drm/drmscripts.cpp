@@ -1,11 +1,10 @@
 // The stanzas that bring the server itself back: the files that it starts with, its log and database, and the scripts
 // that do it all. The scripts are for the shell. They find the other files of the plan beside themselves, wherever
 // these are now, and lose nothing that they find on the machine.
-#include "admin/storage/devconfig.h"
+#include "command/optionfile.h"
 #include "db/icvolhist.h"
 #include "device/pvrclass.h"
 #include "drm/drmplan.h"
-#include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
@@ -43,9 +42,9 @@ DrmPrRc drmPrVolHistory(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
     return drmPrTold;
 }
 
-DrmPrRc drmPrDevConfig(DrmPlan&, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrDevConfig(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
-    body = ssMakeDevConfig();
+    body = plan.parms.deviceConfig();
     return drmPrOk;
 }
 

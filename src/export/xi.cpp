@@ -1,13 +1,13 @@
 // What an export or import tells of itself: while it works, and when it has ended.
-#include "admin/events/actsummary.h"
+#include "command/actsummary.h"
 #include "export/xi_private.h"
 #include "export/xisessions.h"
 #include "kernel/admavail.h"
-#include "kernel/procoutcome.h"
+#include "kernel/format.h"
 #include "messages/export.h"
 #include "messages/log.h"
 #include "messages/session.h"
-#include "output/format.h"
+#include "process/procoutcome.h"
 
 bool XiParms::suspend()
 {

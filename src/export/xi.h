@@ -16,8 +16,8 @@
 
 #include "export/xirecord.h"
 #include "inventory/imtables.h"
-#include "kernel/process.h"
 #include "platform/mutex.h"
+#include "process/process.h"
 #include "storage/sequential/assdstream.h"
 
 enum XiRc : int { // fixed: trailers and the activity summary have them

@@ -1,8 +1,9 @@
 #include "export/xidefinitions.h"
 
-#include "admin/schedules/schedulecommands.h"
+#include "command/command.h"
 #include "kernel/convert.h"
 #include "kernel/strings.h"
+#include "schedule/cswords.h"
 
 // ---- Policy --------------------------------------------------------------------------------------------------------
 

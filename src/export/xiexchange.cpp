@@ -2,18 +2,19 @@
 // answers of the queries that show its definitions, and the verbs that describe its objects; and they bring filespaces
 // and access rules. What belongs to an export is found and written as for any other one, and only its records become
 // verbs here. The objects' data stays where it is: it is read and stored by sessions of its node.
-#include "admin/nodes/admrights.h"
+#include "export/xiexchange.h"
+
 #include "command/admadmin.h"
+#include "command/admrights.h"
 #include "command/operands.h"
 #include "export/xiexportdefs.h"
 #include "export/xiimportfiles.h"
 #include "inventory/imaccess.h"
 #include "inventory/imfs.h"
+#include "inventory/imfsverb.h"
 #include "inventory/imspacemgquery.h"
 #include "kernel/bytes.h"
 #include "kernel/strings.h"
-#include "node/smfilespaces.h"
-#include "server/smexchange.h"
 #include "session/session.h"
 #include "session/verbs/verbs.h"
 
@@ -440,6 +441,4 @@ bool Exchange::answer(const Verb& verb, const Run& run)
     }
 }
 
-static const bool areServed =
-    (smServeExchanges([](SESSDESC& sess) -> std::unique_ptr<SmExchange> { return std::make_unique<Exchange>(sess); }),
-     true);
+std::unique_ptr<SmExchange> smMakeExchange(SESSDESC& sess) { return std::make_unique<Exchange>(sess); }

@@ -1,10 +1,10 @@
 // Policy and schedules, as an export writes them.
-#include "admin/admnames.h"
-#include "admin/schedules/schedulecommands.h"
+#include "command/admnames.h"
 #include "command/admnode.h"
 #include "export/xiexportdefs.h"
 #include "policy/pmtables.h"
 #include "schedule/cstables.h"
+#include "schedule/cswords.h"
 
 // ---- Policy --------------------------------------------------------------------------------------------------------
 

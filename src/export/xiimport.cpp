@@ -4,9 +4,9 @@
 
 #include "export/xi_private.h"
 #include "kernel/bytes.h"
+#include "kernel/format.h"
 #include "kernel/pkthread.h"
 #include "messages/export.h"
-#include "output/format.h"
 #include "output/trace.h"
 
 // ---- Records -------------------------------------------------------------------------------------------------------

@@ -1,10 +1,10 @@
 #include "export/xiimportdefs.h"
 
-#include "admin/admnames.h"
-#include "admin/nodes/admproxy.h"
-#include "admin/policy/policycommands.h"
+#include "command/admnames.h"
+#include "command/admproxy.h"
 #include "messages/export.h"
 #include "output/outmsg.h"
+#include "policy/pmset.h"
 #include "session/smruncommand.h"
 
 std::string xiWords(std::initializer_list<std::string_view> words)

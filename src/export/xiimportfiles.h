@@ -11,7 +11,7 @@
 #include "export/xiobjects.h"
 #include "inventory/imchange.h"
 #include "inventory/imimport.h"
-#include "output/message.h"
+#include "kernel/message.h"
 #include "session/verbs/verb.h"
 
 struct XiFileKind {

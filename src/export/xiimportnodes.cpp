@@ -1,6 +1,6 @@
 // Nodes, administrators with their rights, and client option sets, as an import takes them.
-#include "admin/nodes/admproxy.h"
 #include "command/admdirectory.h"
+#include "command/admproxy.h"
 #include "command/admsettings.h"
 #include "export/xiimportdefs.h"
 #include "kernel/convert.h"

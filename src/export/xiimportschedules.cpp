@@ -1,5 +1,4 @@
 // Schedules and the nodes that run them, as an import takes them.
-#include "admin/schedules/schedulecommands.h"
 #include "export/xiimportdefs.h"
 #include "messages/export.h"
 #include "schedule/cstables.h"

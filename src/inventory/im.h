@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "inventory/imtables.h"
-#include "output/message.h"
+#include "kernel/message.h"
 
 class outStreamDesc;
 class tmTxnDesc;
@@ -97,6 +97,8 @@ struct StoredNames {
 [[nodiscard]] ImRc ImGetSpaceMgRow(tmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row,
                                    StoredObject* object = nullptr);
 [[nodiscard]] ImRc imSetHeaderSize(tmTxnDesc* txn, std::uint64_t id, std::uint16_t size);
+// A pool keeps together what a node has stored of one kind in one filespace; the number of that group is fixed.
+std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs);
 // Node and filespace of an object where they are not given, 0. imNoFs: the filespace is being deleted.
 [[nodiscard]] ImRc imResolveObjectFs(tmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs);
 

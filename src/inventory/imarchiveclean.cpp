@@ -12,11 +12,11 @@
 #include "inventory/imfs.h"
 #include "inventory/imlongquery.h"
 #include "inventory/imretention.h"
-#include "kernel/process.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"
 #include "output/displayname.h"
 #include "output/outmsg.h"
+#include "process/process.h"
 
 // ---- Is a directory needed? ----------------------------------------------------------------------------------------
 

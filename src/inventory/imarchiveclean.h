@@ -4,7 +4,7 @@
 #include <string>
 
 #include "inventory/im.h"
-#include "kernel/process.h"
+#include "process/process.h"
 
 enum class ImCleanup {
     showStatistics,

@@ -3,8 +3,8 @@
 #include "inventory/imbackdates.h"
 
 #include "inventory/im_private.h"
-#include "kernel/process.h"
 #include "output/outmsg.h"
+#include "process/process.h"
 
 using Versions = std::vector<BackupObject>;
 

@@ -6,10 +6,10 @@
 #include "db/tmwaits.h"
 #include "inventory/im_private.h"
 #include "inventory/imdescription.h"
-#include "kernel/process.h"
 #include "messages/inventory.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
+#include "process/process.h"
 
 namespace
 {

@@ -8,9 +8,9 @@
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
 #include "inventory/imretention.h"
-#include "kernel/process.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
+#include "process/process.h"
 #include "storage/ss.h" // whether there are pools for active data
 
 static ImRc unlessForced(ImRc rc, bool isForced)

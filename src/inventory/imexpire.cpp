@@ -7,7 +7,7 @@
 
 #include <array>
 
-#include "admin/events/actsummary.h" // the summary is kept with the activity log
+#include "command/actsummary.h"
 #include "command/admdate.h"
 #include "command/admnode.h"
 #include "db/buf.h"
@@ -23,17 +23,17 @@
 #include "inventory/imresolve.h"
 #include "inventory/imrestore.h"
 #include "kernel/bytes.h"
+#include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
-#include "kernel/process.h"
 #include "log/log.h"
 #include "messages/command.h"
 #include "messages/inventory.h"
 #include "output/displayname.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
+#include "process/process.h"
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 static constexpr std::uint64_t longestBatchNs = secondNs / 20; // for which others wait

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "kernel/process.h"
+#include "process/process.h"
 
 struct ImExpiration {     // what a run is to do
     bool isQuiet = false; // tells nothing about single filespaces and objects

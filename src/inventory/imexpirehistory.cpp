@@ -3,15 +3,15 @@
 
 #include <set>
 
+#include "command/drmsettings.h"
 #include "db/icvolhist.h"
 #include "device/pvrclass.h" // volumes are of a device class
-#include "drm/drmsettings.h" // how long backups are kept is a setting for disaster recovery
 #include "inventory/im_private.h"
 #include "kernel/pkthread.h"
-#include "kernel/process.h"
 #include "messages/drm.h"
 #include "messages/inventory.h"
 #include "output/outmsg.h"
+#include "process/process.h"
 #include "storage/sequential/assdstream.h" // gives the volumes back
 
 // What goes or stays together. Snapshots have numbers of their own, and each plan is for itself.

@@ -5,8 +5,8 @@
 
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"
-#include "kernel/process.h"
 #include "output/outmsg.h"
+#include "process/process.h"
 #include "session/verbs/verb.h"
 
 // What the other server says of the object; it can be anything.

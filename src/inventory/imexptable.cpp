@@ -13,10 +13,10 @@
 #include "inventory/imqualify.h"
 #include "kernel/admavail.h"
 #include "kernel/pkthread.h"
-#include "kernel/process.h"
 #include "messages/inventory.h"
 #include "output/displayname.h"
 #include "output/stream.h"
+#include "process/process.h"
 
 namespace
 {

@@ -10,6 +10,7 @@
 #include "output/displayname.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
+#include "session/volumes/volumesession.h"
 
 static constexpr std::uint32_t highestId = imObjectSetFs - 1;
 

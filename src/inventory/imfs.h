@@ -11,8 +11,7 @@
 
 #include "inventory/im.h"
 
-inline constexpr std::uint16_t imUnicodeFs = 0x7000;     // the name code of filespaces with names in Unicode
-inline constexpr const char* imServerFsType = "KORB_FS"; // of those in which another server keeps its volumes
+inline constexpr std::uint16_t imUnicodeFs = 0x7000; // the name code of filespaces with names in Unicode
 
 // ---- Definition ----------------------------------------------------------------------------------------------------
 

@@ -10,11 +10,11 @@
 #include "inventory/imfs.h"
 #include "inventory/imrestore.h"
 #include "kernel/admavail.h"
-#include "kernel/process.h"
 #include "messages/inventory.h"
 #include "messages/node.h"
 #include "output/outmsg.h"
 #include "platform/point.h"
+#include "process/process.h"
 
 namespace
 {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "inventory/im.h"
-#include "kernel/process.h"
+#include "process/process.h"
 
 struct ImFsDeletion {
     std::uint32_t node = 0;

@@ -8,10 +8,10 @@
 #include "inventory/imfsdelete.h"
 #include "inventory/imretention.h"
 #include "kernel/numbers.h"
-#include "kernel/process.h"
 #include "messages/inventory.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "process/process.h"
 
 // ---- One object ----------------------------------------------------------------------------------------------------
 

@@ -3,9 +3,9 @@
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
 #include "kernel/options.h"
-#include "kernel/process.h"
 #include "messages/inventory.h"
 #include "output/outmsg.h"
+#include "process/process.h"
 
 namespace
 {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "inventory/im.h"
-#include "kernel/process.h"
+#include "process/process.h"
 
 struct ImGroupMember {
     std::uint32_t node = 0, fs = 0;

@@ -2,12 +2,10 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 
 #include "inventory/im.h"
+#include "session/assignid.h"
 
 // Never 0. Both can wait for the recovery log: one time in a thousand.
 [[nodiscard]] ImRc imAssignObjId(std::uint64_t& id);
 [[nodiscard]] ImRc imAssignNameId(std::uint64_t& id);
-
-std::string imFormatId(std::uint64_t id); // "0.17"

@@ -5,9 +5,9 @@
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"
 #include "inventory/imimport.h"
-#include "kernel/process.h"
 #include "messages/export.h"
 #include "output/outmsg.h"
+#include "process/process.h"
 
 // ---- Imports that run ----------------------------------------------------------------------------------------------
 

@@ -6,7 +6,11 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 
-std::string imFormatId(std::uint64_t id) { return std::to_string(id >> 32) + "." + std::to_string(id & UINT32_MAX); }
+std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs)
+{
+    static constexpr std::uint32_t archives = 0x4000'0000;
+    return copy == ImCopy::archive ? fs | archives : copy == ImCopy::spaceManaged ? 0 - fs : fs;
+}
 
 ImRc imGetObject(tmTxnDesc* txn, std::uint64_t id, StoredObject& object)
 {

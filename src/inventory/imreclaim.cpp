@@ -8,10 +8,10 @@
 #include "inventory/imdelete.h"
 #include "inventory/imfs.h"
 #include "inventory/imlongname.h"
-#include "kernel/process.h"
 #include "kernel/unicode.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
+#include "process/process.h"
 
 // ---- Entries -------------------------------------------------------------------------------------------------------
 

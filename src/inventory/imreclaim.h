@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "inventory/im.h"
-#include "kernel/process.h"
+#include "process/process.h"
 
 // Each in a transaction of its own. imNotFound: there is no such object any more.
 [[nodiscard]] ImRc imInsertReclaimSuspect(std::uint64_t id, bool isPossible, bool isMarked);

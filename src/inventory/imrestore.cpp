@@ -18,10 +18,10 @@
 #include "inventory/imlongname.h"
 #include "inventory/imrestorelist.h"
 #include "inventory/imrestorerows.h"
+#include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/pattern.h"
 #include "messages/bitfile.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 
 static constexpr std::size_t batchSize = 512, largestBatch = 8192; // names that are searched at once

@@ -7,8 +7,8 @@
 #include "inventory/imlongtext.h"
 #include "inventory/imzpx.h"
 #include "kernel/convert.h"
-#include "kernel/process.h"
 #include "output/outmsg.h"
+#include "process/process.h"
 
 static constexpr std::size_t mostAtOnce = 65;
 

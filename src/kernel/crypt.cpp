@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <map>
 
-#include "output/stream.h"
 #include "platform/mutex.h"
 
 static constexpr AesVector zeros{};
@@ -126,15 +125,14 @@ bool IsAesAvailable()
     return isAvailable;
 }
 
-void ShowCryptoInfo(outStreamDesc* out)
+std::string ShowCryptoInfo()
 {
-    outPrintf(out, "Crypto library: %s~", cryptoLibraryName().c_str());
-    outPrintf(out, "AES is %s~", IsAesAvailable() ? "available" : "not available");
-    outPrintf(out, "%zu keys of passwords are remembered~", cache.count());
+    return "Crypto library: " + cryptoLibraryName() + "\nAES is " + (IsAesAvailable() ? "" : "not ") + "available\n" +
+           std::to_string(cache.count()) + " keys of passwords are remembered";
 }
 
-void ShowAesTest(outStreamDesc* out, KeySize size)
+std::string ShowAesTest(KeySize size)
 {
-    outPrintf(out, "AES with %zu bits: the test data %s~", 8 * bytesOf(size),
-              givesKnownAnswer(size) ? "came out right" : "came out wrong");
+    return "AES with " + std::to_string(8 * bytesOf(size)) + " bits: the test data came out " +
+           (givesKnownAnswer(size) ? "right" : "wrong");
 }

@@ -7,8 +7,6 @@
 
 #include "platform/crypto.h"
 
-class outStreamDesc;
-
 enum KeySize : std::uint8_t { aes128 = 2, aes192 = 3, aes256 = 4 }; // fixed
 
 bool IsAesAvailable();
@@ -27,5 +25,5 @@ bool IsAesAvailable();
 [[nodiscard]] int DecryptData(const SecretKey& key, std::span<const std::byte> input, std::span<std::byte> output,
                               std::size_t& outputSize);
 
-void ShowCryptoInfo(outStreamDesc* out);
-void ShowAesTest(outStreamDesc* out, KeySize size); // encrypts known data and compares
+std::string ShowCryptoInfo();          // in whole lines
+std::string ShowAesTest(KeySize size); // encrypts known data and compares

@@ -6,9 +6,9 @@
 #include <chrono>
 #include <ctime>
 
+#include "kernel/format.h"
+#include "kernel/report.h"
 #include "messages/output.h"
-#include "output/format.h"
-#include "output/outmsg.h"
 #include "platform/clock.h"
 
 static constexpr Date firstDate{1, 1, 1, 0, 0, 0};
@@ -87,7 +87,7 @@ int DaysBetween(Date later, Date earlier)
     if (!isPointInTime(later) || !isPointInTime(earlier)) return 0;
     const std::int64_t days = calendarDay(later) - calendarDay(earlier);
     if (days >= 0) return static_cast<int>(days);
-    outMsgf(ADM_LATER_DATE, FmtDateStr(later), FmtDateStr(earlier));
+    pkMsgf(ADM_LATER_DATE, FmtDateStr(later), FmtDateStr(earlier));
     return 0;
 }
 

@@ -1,9 +1,8 @@
 // Latches and their monitor. Only who waits enters the monitor: a latch that is free costs no common lock.
 #include "kernel/latch.h"
 
+#include "kernel/check.h"
 #include "kernel/pkthread.h"
-#include "output/check.h"
-#include "output/stream.h"
 #include "platform/clock.h"
 
 namespace
@@ -62,11 +61,11 @@ std::vector<std::string> LatchWait::describeAll()
     return lines;
 }
 
-void latchShowMonitor(outStreamDesc* out)
+std::string latchShowMonitor()
 {
-    const std::vector<std::string> lines = LatchWait::describeAll();
-    for (const std::string& line : lines) outPrintf(out, "%s~", line.c_str());
-    if (lines.empty()) outPrintf(out, "No thread waits for a latch.~");
+    std::string text;
+    for (const std::string& line : LatchWait::describeAll()) text += line + "\n";
+    return text.empty() ? "No thread waits for a latch." : text;
 }
 
 bool Latch::isFreeFor(bool exclusive) const { return exclusive ? count == 0 : count >= 0 && waitingExclusive == 0; }

@@ -14,8 +14,6 @@
 #include "kernel/here.h"
 #include "platform/mutex.h"
 
-class outStreamDesc;
-
 enum LatchMode { latchShared = 0, latchExclusive = 1, latchSharedNoWait = 2, latchExclusiveNoWait = 3 };
 
 // Held by any number of sharers or by one thread alone. As long as somebody waits to hold it alone, no more sharers get
@@ -88,4 +86,4 @@ private:
     pkMutex& mutex;
 };
 
-void latchShowMonitor(outStreamDesc* out); // which threads wait for a latch now, and who held it
+std::string latchShowMonitor(); // in whole lines: which threads wait for a latch now, and who held it

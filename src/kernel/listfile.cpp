@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <set>
+#include <utility>
 
-#include "kernel/fmtvol.h"
 #include "platform/file.h"
+#include "platform/mutex.h"
 
 bool psIsText(std::string_view start)
 {
@@ -25,4 +27,21 @@ int psWriteList(const std::string& path, std::string_view text, psListStart* isS
     if (!name) return EEXIST;
     const int error = psCheckList(path, isSuch);
     return error ? error : fileReplace(path, text);
+}
+
+// ---- Names of volumes -----------------------------------------------------------------------------------------------
+
+static pkMutex namesMutex{"&fmtvol->names"};
+static std::set<std::string> names GUARDED_BY(namesMutex);
+
+psVolumeName::psVolumeName(const std::string& path) : name(fileResolve(path))
+{
+    const Locked lock(namesMutex);
+    if (!names.insert(name).second) name.clear();
+}
+
+void psVolumeName::release()
+{
+    const Locked lock(namesMutex);
+    names.erase(std::exchange(name, {}));
 }

@@ -12,3 +12,19 @@ bool psIsText(std::string_view start); // for commands and the like, which begin
 // 0, or the system's error number; EEXIST: the file holds something else.
 [[nodiscard]] int psCheckList(const std::string& path, psListStart* isSuch);
 [[nodiscard]] int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch);
+
+// The name of a volume's file, be it for a pool, the database or the log: from the command to the definition nobody
+// else can take it.
+class psVolumeName
+{
+public:
+    explicit psVolumeName(const std::string& path);
+    ~psVolumeName() { release(); }
+    psVolumeName(const psVolumeName&) = delete;
+    psVolumeName& operator=(const psVolumeName&) = delete;
+    explicit operator bool() const { return !name.empty(); } // false: somebody else has it
+    void release();
+
+private:
+    std::string name;
+};

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "kernel/strings.h"
-#include "output/stream.h"
 #include "platform/file.h"
 #include "platform/registry.h"
 
@@ -69,14 +68,16 @@ std::string psGetInstallPath() { return asFolder(registry.value("Server", "Path"
 
 std::string psGetConsolePath() { return asFolder(registry.value("Console", "Path", folderOfProgram())); }
 
-void psShowPaths(outStreamDesc* out)
+std::string psShowPaths()
 {
     const std::pair<const char*, std::string> paths[] = {{"This server's files", psGetInstancePath()},
                                                          {"Accounting file", psGetAccountingFileName()},
                                                          {"Texts and help", psGetDistPath()},
                                                          {"Programs", psGetInstallPath()},
                                                          {"Administrative client", psGetConsolePath()}};
-    for (const auto& [name, path] : paths) outPrintf(out, "%-22s %s~", name, path.c_str());
+    std::string text;
+    for (const auto& [name, path] : paths) text += PadString(name, 22, Pad::right) + " " + path + "\n";
+    return text;
 }
 
 bool pkIsAbsolutePath(std::string_view path) { return strTrim(path).starts_with('/'); }

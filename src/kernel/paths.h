@@ -24,8 +24,7 @@ std::string psHelpFileName(std::string_view language); // abbreviated: "AMENG"
 std::string psGetInstallPath();                        // the programs of the server
 std::string psGetConsolePath();                        // the administrative client
 
-class outStreamDesc;
-void psShowPaths(outStreamDesc* out);
+std::string psShowPaths(); // in whole lines
 
 // Of any text; blanks before the path do not count.
 bool pkIsAbsolutePath(std::string_view path);

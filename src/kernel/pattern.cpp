@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "kernel/report.h"
 #include "kernel/unicode.h"
-#include "output/outmsg.h"
 
 static constexpr std::string_view wildcards{"\x18\x19", 2};
 
@@ -13,7 +13,7 @@ std::string EncodePattern(std::string_view pattern)
 {
     std::string result(pattern);
     if (hasUnicodeTag(pattern)) {
-        outDiagf(HERE, "Unicode string passed to EncodePattern.~");
+        pkDiagf(HERE, "Unicode string passed to EncodePattern.");
         return result;
     }
     std::replace(result.begin(), result.end(), '*', anyCharacters);

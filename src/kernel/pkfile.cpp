@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "kernel/paths.h"
+#include "kernel/report.h"
 #include "kernel/strings.h"
-#include "output/outmsg.h"
 
 static constexpr std::size_t bufferSize = 64 * 1024;
 
@@ -16,7 +16,7 @@ pkFile::~pkFile()
 {
     if (!file.isOpen()) return;
     const std::string path = file.path();
-    if (const int error = close()) outDiagf(HERE, "File %s: %s.~", path.c_str(), fileErrorText(error).c_str());
+    if (const int error = close()) pkDiagf(HERE, "File %s: %s.", path.c_str(), fileErrorText(error).c_str());
 }
 
 int pkFile::open(const std::string& name, const char* mode)

@@ -11,8 +11,7 @@
 #include <new>
 #include <utility>
 
-#include "output/outmsg.h"
-#include "output/stream.h"
+#include "kernel/report.h"
 #include "platform/mutex.h"
 #include "platform/thread.h"
 
@@ -102,15 +101,15 @@ void* pkAllocChecked(SourceLine place, std::size_t size)
 static void reportDamage(SourceLine place, const BlockHeader& block)
 {
     if (block.outerGuard == BlockHeader::guard)
-        outDiagf(place, "The guards of a block of %zu bytes from %s(%d) are damaged. It is not freed.~", block.size,
-                 block.place.file, block.place.line);
+        pkDiagf(place, "The guards of a block of %zu bytes from %s(%d) are damaged. It is not freed.", block.size,
+                block.place.file, block.place.line);
     else
-        outDiagf(place, "A block that is to be freed is damaged or is none. It is not freed.~");
+        pkDiagf(place, "A block that is to be freed is damaged or is none. It is not freed.");
 }
 
 void pkFreeChecked(SourceLine place, void* bytes)
 {
-    if (!bytes) return outDiagf(place, "Attempt to free a block that does not exist.~");
+    if (!bytes) return pkDiagf(place, "Attempt to free a block that does not exist.");
     BlockHeader* const block = static_cast<BlockHeader*>(bytes) - 1;
     if (!block->isWhole()) return reportDamage(place, *block);
     block->list->remove(block);
@@ -223,13 +222,22 @@ void Usage::add(BlockHeader& block)
     damaged += !block.isWhole();
 }
 
-static void showUsage(outStreamDesc* out, const Usage& usage, const std::string& of)
+static std::string line(std::size_t bytes, std::size_t count, const char* what)
 {
-    outPrintf(out, "%12zu bytes in %8zu blocks %s~", usage.bytes, usage.blocks, of.c_str());
-    if (usage.damaged) outPrintf(out, "%12s %zu of them have damaged guards~", "", usage.damaged);
+    char text[80];
+    std::snprintf(text, sizeof text, "%12zu bytes in %8zu %s", bytes, count, what);
+    return text;
 }
 
-template <typename Filter> static void showBlocks(outStreamDesc* out, Filter isWanted)
+static std::string describe(const Usage& usage, const std::string& of)
+{
+    const std::string text = line(usage.bytes, usage.blocks, "blocks ") + of + "\n";
+    return usage.damaged
+               ? text + std::string(13, ' ') + std::to_string(usage.damaged) + " of them have damaged guards\n"
+               : text;
+}
+
+template <typename Filter> static std::string describeBlocks(Filter isWanted)
 {
     UsageByPlace places;
     Usage all;
@@ -241,24 +249,25 @@ template <typename Filter> static void showBlocks(outStreamDesc* out, Filter isW
             all.add(*block);
         }
     }
+    std::string text;
     for (const auto& [place, usage] : places)
-        showUsage(out, usage, "from " + place.first + "(" + std::to_string(place.second) + ")");
-    showUsage(out, all, "in all");
+        text += describe(usage, "from " + place.first + "(" + std::to_string(place.second) + ")");
+    return text + describe(all, "in all");
 }
 
-void pkShowMemory(outStreamDesc* out)
+std::string pkShowMemory()
 {
-    showBlocks(out, [](const BlockHeader&) { return true; });
+    const std::string blocks = describeBlocks([](const BlockHeader&) { return true; });
     std::size_t pages = 0;
     for (PagePool& pool : pagePools) {
         const Locked lock(pool.mutex);
         pages += pool.pagesInUse;
     }
-    outPrintf(out, "%12zu bytes in %8zu pages of the page pool~", pages * pkPageSize, pages);
+    return blocks + line(pages * pkPageSize, pages, "pages of the page pool");
 }
 
-void pkShowMemoryByThread(outStreamDesc* out, ThreadIndex thread)
+std::string pkShowMemoryByThread(ThreadIndex thread)
 {
-    outPrintf(out, "Thread %d: %s~", thread, pkGetThreadName(thread).c_str());
-    showBlocks(out, [thread](const BlockHeader& block) { return block.thread == thread; });
+    return "Thread " + std::to_string(thread) + ": " + pkGetThreadName(thread) + "\n" +
+           describeBlocks([thread](const BlockHeader& block) { return block.thread == thread; });
 }

@@ -45,5 +45,6 @@ struct PageFree {
 using PagePointer = std::unique_ptr<std::byte[], PageFree>;
 [[nodiscard]] PagePointer pkNewPage(); // exhausted memory is std::bad_alloc
 
-void pkShowMemory(outStreamDesc* out); // the live blocks, summed up by the lines that took them
-void pkShowMemoryByThread(outStreamDesc* out, ThreadIndex thread); // those that one thread took
+// For the displays, in whole lines.
+std::string pkShowMemory();                           // the live blocks, summed up by the lines that took them
+std::string pkShowMemoryByThread(ThreadIndex thread); // those that one thread took

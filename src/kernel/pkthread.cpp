@@ -8,11 +8,9 @@
 #include <new>
 
 #include "kernel/admavail.h"
+#include "kernel/check.h"
+#include "kernel/report.h"
 #include "messages/output.h"
-#include "output/check.h"
-#include "output/outmsg.h"
-#include "output/stream.h"
-#include "output/trace.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/mutex.h"
@@ -85,7 +83,7 @@ int ThreadTable::countOthers()
 // the console hears of it.
 static void endForMutexFault(const char* text)
 {
-    outConsolef("%s%s~", text, stackText().c_str());
+    pkReporter().lastWords(text + stackText());
     throw LogicError("PKMUTEX001");
 }
 
@@ -119,9 +117,9 @@ static int runWork(std::function<int()> routine)
         return routine();
     } catch (const LogicError&) { // has been reported where it was found
     } catch (const std::bad_alloc&) {
-        outMsgf(DIAG_MEMALLOC, HERE, self->name, 0);
+        pkMsgf(DIAG_MEMALLOC, HERE, self->name, 0);
     } catch (const std::exception& error) {
-        outDiagf(HERE, "Thread %s ended by an exception: %s.~", self->name.c_str(), error.what());
+        pkDiagf(HERE, "Thread %s ended by an exception: %s.", self->name.c_str(), error.what());
     }
     return -1;
 }
@@ -131,7 +129,7 @@ static int runWorkToTheEnd(std::function<int()> routine)
     try {
         return runWork(std::move(routine));
     } catch (...) { // also when the report itself met an error, such as exhausted memory
-        outConsolef("Thread %s ended by an error that could not be reported.~", self->name.c_str());
+        pkReporter().lastWords("Thread " + self->name + " ended by an error that could not be reported.");
         return -1;
     }
 }
@@ -140,9 +138,10 @@ static void runThread(Thread& thread, std::function<int()> routine)
 {
     enter(thread);
     threadSetName(thread.name);
-    TRACE(THREADS, "Thread %d %s starts", thread.index, thread.name.c_str());
+    const std::string who = "Thread " + std::to_string(thread.index) + " " + thread.name;
+    pkReporter().thread(HERE, who + " starts");
     const int result = runWorkToTheEnd(std::move(routine));
-    TRACE(THREADS, "Thread %d %s ends with %d", thread.index, thread.name.c_str(), result);
+    pkReporter().thread(HERE, who + " ends with " + std::to_string(result));
 
     const Locked lock(table.mutex);
     thread.result = result;
@@ -170,7 +169,7 @@ int pkCreateThread(std::string_view name, std::function<int()> routine, ThreadIn
 
     pthread_t handle;
     if (const int error = threadStart(std::move(run), handle)) {
-        outDiagf(HERE, "Unable to create new Thread %s: %s.~", thread->name.c_str(), fileErrorText(error).c_str());
+        pkDiagf(HERE, "Unable to create new Thread %s: %s.", thread->name.c_str(), fileErrorText(error).c_str());
         const Locked lock(table.mutex);
         table.remove(*thread);
         return -1;
@@ -261,11 +260,12 @@ static std::vector<std::string> describeThreads(bool full)
     return lines;
 }
 
-void pkShowThreads(outStreamDesc* out, bool full)
+std::string pkShowThreads(bool full)
 {
     const std::vector<std::string> lines = describeThreads(full);
-    for (const std::string& line : lines) outPrintf(out, "%s~", line.c_str());
-    outPrintf(out, "%zu threads~", lines.size());
+    std::string text;
+    for (const std::string& line : lines) text += line + "\n";
+    return text + std::to_string(lines.size()) + " threads";
 }
 
 int pkxNumMtx() { return static_cast<int>(mutexList().size()); }

@@ -8,8 +8,6 @@
 #include <string_view>
 #include <vector>
 
-class outStreamDesc;
-
 using ThreadIndex = int; // place in the thread table; the main thread is 0
 
 int pkInitThreads(); // the calling thread becomes "main"
@@ -43,7 +41,7 @@ void pkSetThreadSession(std::uint32_t session);
 void pkSetThreadProcess(std::uint32_t process);
 
 // For the displays.
-void pkShowThreads(outStreamDesc* out, bool full); // full: also what they work for and which mutexes they hold
+std::string pkShowThreads(bool full); // in whole lines; full: also what they work for and which mutexes they hold
 int pkxNumMtx();
 int pkxNumCnd();
 std::vector<std::string> pkxGetInfoMtx(bool all); // a line a mutex; not all: only those that are held

@@ -1,8 +1,6 @@
 // What the program is: the one place for its name, its version and the day on which it was built.
 #pragma once
 
-class outStreamDesc;
-
 struct Product {
     const char* acronym; // before the console's prompt
     const char* platform;
@@ -10,5 +8,3 @@ struct Product {
     const char *buildDate, *buildTime;
 };
 extern const Product product;
-
-void outVersionText(outStreamDesc* out); // the version in one line

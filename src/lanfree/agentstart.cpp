@@ -2,7 +2,7 @@
 // later: a clock does not jump, and what an agent leaves behind ends with its sessions.
 #include "lanfree/agentstart.h"
 
-#include "admin/storage/devconfig.h" // has what an agent must know before it reaches its server
+#include "admin/deviceconfig/devconfig.h"
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/optiontable.h"

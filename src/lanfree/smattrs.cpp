@@ -136,6 +136,13 @@ class ServerAccounts final : public AdmRemote
         notice.set(signOnFlag, success);
         return tell(AgentQuestion::adminSignOn, notice);
     }
+    AdmAnswer sessionKey(std::string_view admin, SecretKey& key) override
+    {
+        VerbBuilder notice = about(admin);
+        notice.set(signOnFlag, 1);
+        return smStgAgentGetAttrs(AgentQuestion::adminSignOn, notice, aesKeySize,
+                                  [&key](Record record) { key = SecretKey(record); });
+    }
     AdmAnswer nodeAuthority(std::string_view admin, std::uint32_t node, std::uint16_t& authority) override
     {
         VerbBuilder question = about(admin);
@@ -144,14 +151,6 @@ class ServerAccounts final : public AdmRemote
     }
 };
 } // namespace
-
-bool smAskSessionKey(std::string_view administrator, SecretKey& key)
-{
-    VerbBuilder notice = about(administrator);
-    notice.set(signOnFlag, 1);
-    return smStgAgentGetAttrs(AgentQuestion::adminSignOn, notice, aesKeySize,
-                              [&](Record record) { key = SecretKey(record); }) == admOk;
-}
 
 // ---- Cancelled sessions --------------------------------------------------------------------------------------------
 

@@ -13,8 +13,8 @@
 #include <string_view>
 #include <vector>
 
-#include "kernel/process.h"
 #include "log/lvm.h"
+#include "process/process.h"
 
 class outStreamDesc;
 

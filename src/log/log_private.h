@@ -15,8 +15,8 @@
 #include "kernel/latch.h"
 #include "kernel/pkmem.h"
 #include "kernel/pkthread.h"
-#include "kernel/statistics.h"
 #include "log/log.h"
+#include "output/statistics.h"
 
 // ---- Pages (logpage.cpp). Free of any state. -----------------------------------------------------------------------
 //

@@ -2,9 +2,9 @@
 // tells the new size are they used. Whatever stops this before, a restart gives the space back.
 #include <memory>
 
+#include "kernel/check.h"
 #include "log/log_private.h"
 #include "messages/log.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "output/trace.h"

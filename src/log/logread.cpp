@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <optional>
 
+#include "kernel/check.h"
 #include "log/log_private.h"
 #include "messages/log.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 

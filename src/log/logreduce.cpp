@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <memory>
 
+#include "kernel/check.h"
 #include "log/log_private.h"
 #include "messages/log.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"

@@ -3,9 +3,9 @@
 // a slot is given to anybody else.
 #include <algorithm>
 
+#include "kernel/check.h"
 #include "kernel/workline.h"
 #include "log/log_private.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 

@@ -6,8 +6,8 @@
 #include <cstring>
 #include <new>
 
+#include "kernel/check.h"
 #include "log/log_private.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"

@@ -14,7 +14,7 @@
 #include <string_view>
 #include <vector>
 
-#include "kernel/process.h"
+#include "process/process.h"
 
 class outStreamDesc;
 

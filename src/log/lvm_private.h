@@ -18,8 +18,8 @@
 
 #include "kernel/latch.h"
 #include "kernel/pkmem.h"
-#include "kernel/statistics.h"
 #include "log/lvm.h"
+#include "output/statistics.h"
 #include "platform/blkdisk.h"
 
 inline constexpr std::uint32_t lvmAreaPages = 256;

@@ -2,9 +2,9 @@
 // another server may need what it holds.
 #include <cerrno>
 
+#include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "messages/log.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 

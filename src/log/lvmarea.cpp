@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "kernel/bytes.h"
+#include "kernel/check.h"
 #include "log/lvm_private.h"
-#include "output/check.h"
 #include "output/trace.h"
 
 static constexpr std::size_t recordsAt = 8, recordsEnd = 4087;

@@ -5,10 +5,10 @@
 #include <cstring>
 
 #include "kernel/bytes.h"
+#include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "messages/db.h"
 #include "messages/log.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/point.h"

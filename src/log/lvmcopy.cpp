@@ -3,9 +3,9 @@
 #include <new>
 
 #include "kernel/admavail.h"
+#include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "messages/log.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/point.h"

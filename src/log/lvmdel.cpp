@@ -1,8 +1,8 @@
 // Deletes volumes. What only this volume holds moves to free partitions of others first, one partition at a time; each
 // is at its new place for good before the next one begins, so a deletion can end at any moment.
+#include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "messages/log.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 

@@ -11,11 +11,11 @@
 #include <optional>
 
 #include "kernel/bytes.h"
+#include "kernel/check.h"
 #include "kernel/options.h"
 #include "log/lvm_private.h"
 #include "log/lvmbulk.h"
 #include "messages/log.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"

@@ -1,7 +1,7 @@
 // How much of its volumes a logical volume uses: always the partitions in front. The caller works between the two steps
 // of a change, and nobody else changes the logical volume meanwhile.
+#include "kernel/check.h"
 #include "log/lvm_private.h"
-#include "output/check.h"
 #include "output/trace.h"
 
 static LvmRc checkCapacity(const lvmLogicalVolume& volume, std::uint32_t capacity)

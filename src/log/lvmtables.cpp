@@ -1,7 +1,7 @@
 // The tables of volumes, copy sets and partitions. Whoever changes them writes them to the volumes afterwards, so
 // nothing enters them that would not fit there.
+#include "kernel/check.h"
 #include "log/lvm_private.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 

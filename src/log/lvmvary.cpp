@@ -1,6 +1,6 @@
 // Single copies go off line and come back. A logical volume always keeps a good copy on line.
+#include "kernel/check.h"
 #include "log/lvm_private.h"
-#include "output/check.h"
 #include "output/trace.h"
 
 static LvmRc findIdle(const std::string& name, lvmDisk*& disk)

@@ -8,10 +8,10 @@
 #include <tuple>
 #include <unordered_set>
 
-#include "admin/events/actsummary.h" // everything that has ended leaves its row there
 #include "bitfile/bfgenset.h"
 #include "bitfile/bforders.h"
 #include "bitfile/bfquery.h"
+#include "command/actsummary.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"
 #include "db/icvolhist.h"
@@ -24,17 +24,17 @@
 #include "inventory/imlongname.h"
 #include "inventory/imobjectset.h"
 #include "inventory/imresolve.h"
-#include "kernel/procoutcome.h"
+#include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/export.h"
 #include "messages/inventory.h"
 #include "movement/setcontents.h"
 #include "output/displayname.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/point.h"
 #include "policy/pmset.h"
+#include "process/procoutcome.h"
 #include "storage/sstables.h"
 
 static constexpr std::uint8_t filespaceRecord = 8; // fixed: stored

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "inventory/imtables.h"
-#include "kernel/process.h"
 #include "movement/toc/toc.h"
+#include "process/process.h"
 #include "storage/sequential/assdstream.h"
 
 enum class BackupSetData : std::uint8_t { files = 1, images = 2, applications = 3 }; // fixed: stored

@@ -2,20 +2,20 @@
 
 #include <deque>
 
-#include "admin/events/actsummary.h" // everything that has ended leaves its row there
 #include "bitfile/bfdelvol.h"
 #include "bitfile/bfquery.h"
+#include "command/actsummary.h"
 #include "command/admnode.h"
 #include "device/pvr.h"
 #include "inventory/imfs.h"
 #include "inventory/imresolve.h"
 #include "inventory/imrestore.h"
+#include "kernel/format.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "movement/restoreplan.h"
 #include "output/displayname.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/point.h"

@@ -9,9 +9,9 @@
 #include <vector>
 
 #include "bitfile/bfcopy.h"
-#include "kernel/process.h"
+#include "kernel/message.h"
 #include "movement/transferstats.h"
-#include "output/message.h"
+#include "process/process.h"
 
 struct ImObjectNames;
 struct PoolVolume;

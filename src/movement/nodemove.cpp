@@ -4,9 +4,9 @@
 
 #include "command/admnode.h"
 #include "inventory/imresolve.h"
+#include "kernel/format.h"
 #include "messages/bitfile.h"
 #include "movement/volumelist.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 
 // In place of another pool. Runs without a node in common do not disturb each other, unless they need the same volume.

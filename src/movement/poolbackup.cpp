@@ -5,10 +5,10 @@
 
 #include "bitfile/bfquery.h"
 #include "inventory/imresolve.h"
+#include "kernel/format.h"
 #include "messages/bitfile.h"
 #include "movement/restoreplan.h"
 #include "movement/volumelist.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 #include "policy/pmpools.h"
 

@@ -2,12 +2,12 @@
 // restored leave the pool, if nothing is left on them.
 #include "movement/poolrestore.h"
 
+#include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/storage.h"
 #include "movement/restoreplan.h"
 #include "movement/volumelist.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 #include "storage/ssformat.h"
 

@@ -4,8 +4,8 @@
 
 #include <string>
 
+#include "kernel/message.h"
 #include "movement/moveprocess.h"
-#include "output/message.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
 

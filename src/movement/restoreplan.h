@@ -7,8 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "kernel/message.h"
 #include "movement/moveprocess.h"
-#include "output/message.h"
 #include "platform/mutex.h"
 
 class outStreamDesc;

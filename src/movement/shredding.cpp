@@ -1,14 +1,14 @@
 #include "movement/shredding.h"
 
 #include "bitfile/bfshred.h"
+#include "kernel/format.h"
 #include "kernel/options.h"
-#include "kernel/process.h"
 #include "messages/bitfile.h"
 #include "movement/moveprocess.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
+#include "process/process.h"
 
 static constexpr const char* processName = "SHRED DATA";
 static constexpr std::uint64_t secondNs = 1'000'000'000;

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "bitfile/bf.h"
-#include "kernel/process.h"
+#include "process/process.h"
 
 class outStreamDesc;
 

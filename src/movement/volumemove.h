@@ -5,7 +5,7 @@
 #include <string>
 
 #include "bitfile/bf.h"
-#include "kernel/process.h"
+#include "process/process.h"
 
 class outStreamDesc;
 

@@ -3,6 +3,7 @@
 #include "bitfile/bfreclaim.h"
 #include "command/admadmin.h"
 #include "inventory/imresolve.h"
+#include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/export.h"
@@ -12,7 +13,6 @@
 #include "movement/reclamation.h"
 #include "movement/volumelist.h"
 #include "movement/wormvolumes.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 #include "storage/ss.h"
 

@@ -9,8 +9,8 @@
 
 #include "command/admdirectory.h"
 #include "db/table.h"
+#include "kernel/message.h"
 #include "nas/na.h"
-#include "output/message.h"
 
 extern const Table<NaPath> naPaths;
 extern const Table<DataMover> dataMovers;

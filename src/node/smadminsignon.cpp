@@ -1,16 +1,16 @@
 // A client takes the name of an administrator within its session, to do what only he may do with its node. Until he has
 // proved who he is, the session keeps the name that it had.
-#include "admin/nodes/admproxy.h" // who may act for others
 #include "command/admadmin.h"
+#include "command/admproxy.h"
 #include "command/admsettings.h"
 #include "kernel/strings.h"
-#include "kernel/token.h"
 #include "messages/admin.h"
 #include "messages/session.h"
 #include "node/node.h"
 #include "output/outmsg.h"
 #include "session/signon/smauth.h"
 #include "session/signon/smkind.h"
+#include "session/signon/token.h"
 #include "session/verbs/smcipher.h"
 
 static constexpr auto signOnOldToken = static_cast<SignOnCode>(22);

@@ -1,8 +1,8 @@
 // What a client asks of a file server before it chooses: its file systems, and the virtual filespaces in them.
 #include "node/smfilers.h"
 
-#include "admin/admnames.h" // goes through the nodes in pieces
 #include "command/admadmin.h"
+#include "command/admnames.h"
 #include "command/admnode.h"
 #include "inventory/imvfs.h"
 #include "messages/nas.h"

@@ -1,7 +1,7 @@
 // A client's filespaces: one for each file system that it keeps here.
-#include "node/smfilespaces.h"
 #include "command/admdirectory.h"
 #include "inventory/imfs.h"
+#include "inventory/imfsverb.h"
 #include "inventory/imrestore.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"
@@ -151,29 +151,6 @@ static int SmDoFSDel(NodeSession& node, const Verb& verb)
 }
 
 // ---- Queries -------------------------------------------------------------------------------------------------------
-
-VerbBuilder smDescribeFilespace(const Filespace& fs, bool isLong)
-{
-    using namespace vb::FSQryRespEnhanced; // the other one has its first fields
-    VerbBuilder verb(isLong ? VB_FSQryRespEnhanced : VB_FSQryResp);
-    verb.set(name, fs.name)
-        .set(fsId, fs.id)
-        .set(fsType, fs.type)
-        .set(fsInfo, std::as_bytes(std::span(fs.info)))
-        .set(dirDelimiter, fs.delimiter.value_or(0))
-        .set(codePage, fs.nameCode.value_or(0))
-        .set(backupStart, fs.backupStart.value_or(noDate))
-        .set(backupEnd, fs.backupEnd.value_or(noDate))
-        .set(occupancy, fs.occupancy)
-        .set(capacity, fs.capacity);
-    if (isLong)
-        verb.set(imageDate, fs.imageDate.value_or(noDate))
-            .set(renameNoPrompt, static_cast<std::uint8_t>(fs.renamePrompt.value_or(1)))
-            .set(deleteDate, fs.deletionDate.value_or(noDate))
-            .set(maxPath, fs.longestPath.value_or(0))
-            .set(objCount, fs.objectCount.value_or(0));
-    return verb;
-}
 
 static int sendFs(NodeSession& node, const Filespace& fs)
 {

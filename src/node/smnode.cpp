@@ -8,12 +8,12 @@
 #include "messages/output.h"
 #include "messages/session.h"
 #include "node/node.h"
+#include "node/smagent.h"
 #include "node/smproxynode.h"
 #include "node/smsummary.h"
 #include "node/smtolv.h"
 #include "output/outmsg.h"
 #include "platform/thread.h"
-#include "server/smagent.h"
 #include "session/data/smdata.h"
 #include "session/signon/smkind.h"
 

@@ -1,8 +1,8 @@
 // Answers come from memory, but for what the storage pools of a policy are like.
 #include "node/smnodequery.h"
 
-#include "admin/admnames.h" // goes through the nodes in pieces
 #include "command/admadmin.h"
+#include "command/admnames.h"
 #include "db/tm.h"
 #include "inventory/imrestore.h"
 #include "kernel/pattern.h"

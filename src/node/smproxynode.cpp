@@ -1,6 +1,6 @@
 #include "node/smproxynode.h"
 
-#include "admin/nodes/admproxy.h" // who may act for others
+#include "command/admproxy.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/session.h"

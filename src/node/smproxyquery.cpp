@@ -1,7 +1,7 @@
 // Which nodes may work for which others, and where their clients listen for work.
 #include "admin/nodes/admacceptor.h" // where clients can be called
-#include "admin/nodes/admproxy.h"    // who may act for others
 #include "command/admdirectory.h"
+#include "command/admproxy.h"
 #include "kernel/strings.h"
 #include "node/node.h"
 

@@ -6,7 +6,7 @@
 // The process does not need the session any more, and any other one of the node can ask for it.
 #include <algorithm>
 
-#include "admin/events/actsummary.h" // the summary is kept with the activity log
+#include "command/actsummary.h"
 #include "messages/kernel.h"
 #include "messages/session.h"
 #include "node/smfilers.h"

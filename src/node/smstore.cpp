@@ -5,8 +5,8 @@
 #include "messages/node.h"
 #include "messages/session.h"
 #include "node/node.h"
+#include "node/smagent.h"
 #include "output/outmsg.h"
-#include "server/smagent.h"
 #include "session/data/smdata.h"
 #include "session/signon/smkind.h"
 

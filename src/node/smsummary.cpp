@@ -2,13 +2,13 @@
 // writes the summary; where no client tells anything, a session speaks for itself.
 #include "node/smsummary.h"
 
-#include "admin/events/actsummary.h" // the summary is kept with the activity log
+#include "command/actsummary.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"
-#include "kernel/media.h"
 #include "kernel/options.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "process/media.h"
 #include "session/smaccounting.h"
 #include "session/smaffinity.h"
 

@@ -8,9 +8,9 @@
 
 #include "kernel/admavail.h"
 #include "kernel/controls.h"
+#include "kernel/format.h"
 #include "kernel/options.h"
 #include "messages/output.h"
-#include "output/format.h"
 #include "output/handover.h"
 #include "output/logfile.h"
 #include "output/out_private.h"

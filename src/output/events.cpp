@@ -9,7 +9,6 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "output/outmsg.h"
-#include "output/receivers/receiver.h"
 #include "output/repository.h"
 #include "platform/mutex.h"
 
@@ -129,18 +128,6 @@ void admElStartReceivers()
 }
 
 // What the commands for events use.
-
-std::string_view admElReceiverName(int receiver)
-{
-    return isReceiver(receiver) ? receiverTypes[receiver].name : std::string_view();
-}
-
-std::optional<int> admElLookupReceiver(std::string_view name)
-{
-    for (int receiver = 0; receiver < receiverAny; receiver++)
-        if (receiver != receiverAdmin && name == receiverTypes[receiver].name) return receiver;
-    return std::nullopt;
-}
 
 EventVector admElGetVector(int receiver)
 {

@@ -9,8 +9,8 @@
 #include <string_view>
 
 #include "kernel/date.h"
+#include "kernel/message.h"
 #include "kernel/pkthread.h"
-#include "output/message.h"
 
 class outStreamDesc;
 

@@ -9,6 +9,7 @@
 #include <new>
 #include <utility>
 
+#include "kernel/report.h"
 #include "output/events.h"
 #include "output/handover.h"
 #include "output/out_private.h"
@@ -16,6 +17,7 @@
 #include "output/repository.h"
 #include "output/stream.h"
 #include "output/streamerror.h"
+#include "output/trace.h"
 #include "platform/clock.h"
 #include "platform/core.h"
 #include "platform/stack.h"
@@ -285,6 +287,14 @@ void outConsolef(const char* format, ...)
     }
     va_end(arguments);
 }
+
+static const bool isReporter =
+    (pkSetReporter({outPutMsg, [](SourceLine place, const std::string& text) { outDiagf(place, "%s", text.c_str()); },
+                    [](const std::string& text) { outConsolef("%s", text.c_str()); },
+                    [](SourceLine place, const std::string& text) {
+                        if (isTraced(TraceClass::THREADS)) TrPrintf(place, "%s", text.c_str());
+                    }}),
+     true);
 
 // A line that is not finished waits for the rest; what its thread leaves unfinished is a line too.
 struct UnfinishedLine {

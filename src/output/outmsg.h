@@ -7,7 +7,7 @@
 #include <string>
 #include <type_traits>
 
-#include "output/message.h"
+#include "kernel/message.h"
 
 class outStreamDesc;
 

@@ -5,7 +5,7 @@
 #include <span>
 #include <string>
 
-#include "output/message.h"
+#include "kernel/message.h"
 
 class outStreamDesc;
 

@@ -5,10 +5,10 @@
 #include <limits>
 
 #include "kernel/bytes.h"
+#include "kernel/check.h"
 #include "kernel/controls.h"
+#include "kernel/format.h"
 #include "kernel/unicode.h"
-#include "output/check.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 
 static std::string number16(std::size_t value)

@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "kernel/date.h"
-#include "output/message.h"
+#include "kernel/message.h"
 #include "output/streamwriter.h"
 
 enum Alignment : std::uint8_t { alignLeft, alignRight, alignCentre };

@@ -7,6 +7,9 @@
 #include "command/admanswer.h"
 #include "policy/pmtables.h"
 
+// An import puts what is to become the active set into this one first.
+inline constexpr const char* pmImportedSet = "$$ACTIVE$$";
+
 // Keeps everybody else from changing the domain, its sets and its nodes until the transaction ends, and reads its row.
 // admNoDomain. Several are locked in the order of their names.
 [[nodiscard]] AdmAnswer pmLockDomain(tmTxnDesc* txn, std::string_view name, PolicyDomain& domain);

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "command/admanswer.h"
-#include "output/message.h"
+#include "kernel/message.h"
 #include "schedule/cstables.h"
 
 inline constexpr std::int32_t csMissed = -99; // as the result of an event

@@ -9,7 +9,6 @@
 #include "kernel/admavail.h"
 #include "kernel/pkthread.h"
 #include "messages/schedule.h"
-#include "node/node.h"
 #include "output/outmsg.h"
 #include "platform/mutex.h"
 #include "schedule/cs_private.h"
@@ -17,6 +16,7 @@
 #include "schedule/cssettings.h"
 #include "session/methods/tcp.h"
 #include "session/smcall.h"
+#include "session/verbs/verbs.h"
 
 // ---- Addresses -----------------------------------------------------------------------------------------------------
 
@@ -186,7 +186,7 @@ static void CsSchedulePrompter()
 
 int csStartPrompter() { return csBeginThread("CsSchedulePrompter", CsSchedulePrompter) ? 0 : -1; }
 
-// ---- What a called client asks for ---------------------------------------------------------------------------------
+// ---- Further sessions of a called client ----------------------------------------------------------------------------
 
 static bool findAddress(PromptAddress& of)
 {
@@ -201,10 +201,10 @@ static bool findAddress(PromptAddress& of)
     return false;
 }
 
-static int openClientSession(NodeSession& node, const Verb&)
+bool csCallAgain(std::uint32_t node)
 {
-    PromptAddress to{node.sess.nodeId};
-    if (!node.sess.isServerInitiated || !findAddress(to)) return nodeSessionLost;
+    PromptAddress to{node};
+    if (!findAddress(to)) return false;
     const auto run = [to] {
         const Connection connection = tcpOpen(to.address, to.port);
         if (!connection) return -1;
@@ -213,10 +213,5 @@ static int openClientSession(NodeSession& node, const Verb&)
             return SmSendVerb(further, greeting) == 0 && SmFlushVerb(further) == 0;
         });
     };
-    return pkCreateThread("SchedulerSessionThread", run) ? int{nodeSessionLost} : int{nodeOk};
+    return pkCreateThread("SchedulerSessionThread", run) == 0;
 }
-
-static int endCall(NodeSession&, const Verb&) { return nodeSessionLost; }
-
-static const NodeVerbs verbs{{VB_OpenClientSession, NodeRule::idle, openClientSession},
-                             {VB_CSEndSchedPing, NodeRule::idle, endCall}};

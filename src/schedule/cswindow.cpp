@@ -1,7 +1,7 @@
 // Windows follow from the schedule alone. How far its start lies back costs nothing, except where months are counted.
 #include "schedule/cswindow.h"
 
-#include "output/check.h"
+#include "kernel/check.h"
 
 // ---- Sums ----------------------------------------------------------------------------------------------------------
 

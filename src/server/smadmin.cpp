@@ -6,19 +6,19 @@
 
 #include "command/admdate.h"
 #include "command/command.h"
+#include "export/xiexchange.h"
 #include "kernel/bytes.h"
 #include "kernel/convert.h"
 #include "kernel/pkthread.h"
-#include "kernel/process.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/table.h"
 #include "platform/locale.h"
-#include "server/smexchange.h"
-#include "server/smissue.h"
+#include "process/process.h"
 #include "session/signon/smkind.h"
 #include "session/smcancel.h"
+#include "session/smissue.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 
@@ -350,16 +350,13 @@ bool AdminSession::answer(const Verb& verb)
 
 // ---- The session ---------------------------------------------------------------------------------------------------
 
-static std::unique_ptr<SmExchange> (*makeExchange)(SESSDESC& sess); // set before the start
-void smServeExchanges(std::unique_ptr<SmExchange> (*make)(SESSDESC& sess)) { makeExchange = make; }
-
 AdminSession::AdminSession(SESSDESC& sess)
     : sess(sess), out(outOpenStream(sess.language, catchNothing, StreamType::command))
 {
     cmd.out = out.get();
     cmd.administrator = sess.id;
     cmd.session->mustAcceptDate = !admCheckServerDate();
-    if (sess.kind == SessionKind::exportImport && makeExchange) exchange = makeExchange(sess);
+    if (sess.kind == SessionKind::exportImport) exchange = smMakeExchange(sess);
     const Locked locked(sess.mutex);
     sess.adminStream = out; // who ends the session ends its output, too
 }

@@ -6,7 +6,6 @@
 
 #include "command/admsettings.h"
 #include "output/trace.h"
-#include "server/smagent.h"
 #include "server/smdbserver_private.h"
 #include "server/smstacache.h"
 #include "session/tableop.h"

@@ -9,7 +9,7 @@
 
 #include "command/admres.h"
 #include "command/operands.h"
-#include "output/format.h"
+#include "kernel/format.h"
 #include "output/stream.h"
 #include "output/trace.h"
 #include "platform/mutex.h"

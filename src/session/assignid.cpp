@@ -3,6 +3,8 @@
 #include <array>
 #include <atomic>
 
+std::string imFormatId(std::uint64_t id) { return std::to_string(id >> 32) + "." + std::to_string(id & UINT32_MAX); }
+
 static std::array<std::atomic<IdSource>, 2> sources;
 
 static std::atomic<IdSource>* sourceOf(IdKind kind)

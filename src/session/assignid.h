@@ -3,9 +3,12 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
 enum class IdKind : std::uint32_t { object = 0, volume = 1 }; // fixed: sent
+
+std::string imFormatId(std::uint64_t id); // "0.17"
 
 using IdSource = int (*)(std::uint64_t& id); // 0, or the owner's code
 void smSetIdSource(IdKind kind, IdSource source);

@@ -12,7 +12,7 @@
 #include "command/peer.h"
 #include "kernel/date.h"
 #include "kernel/pkthread.h"
-#include "kernel/statistics.h"
+#include "output/statistics.h"
 #include "output/stream.h"
 #include "platform/crypto.h"
 #include "platform/mutex.h"

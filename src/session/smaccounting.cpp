@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "kernel/media.h"
 #include "kernel/paths.h"
 #include "kernel/product.h"
 #include "messages/drm.h"
@@ -13,6 +12,7 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/file.h"
+#include "process/media.h"
 
 // ---- The line ------------------------------------------------------------------------------------------------------
 

@@ -8,12 +8,12 @@
 #include <utility>
 
 #include "command/admadmin.h"
-#include "kernel/media.h"
+#include "kernel/format.h"
 #include "kernel/strings.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
+#include "process/media.h"
 
 namespace
 {

@@ -7,11 +7,11 @@
 
 #include "command/admres.h"
 #include "db/tmwaits.h"
-#include "kernel/memtrend.h"
 #include "kernel/options.h"
-#include "kernel/process.h"
 #include "output/trace.h"
 #include "platform/clock.h"
+#include "process/process.h"
+#include "session/memtrend.h"
 #include "session/signon/smkind.h"
 #include "session/sm_private.h"
 #include "session/smaffinity.h"

@@ -7,14 +7,15 @@
 #include "command/unasked.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
-#include "kernel/process.h"
 #include "kernel/product.h"
-#include "kernel/scheduled.h"
+#include "messages/kernel.h"
 #include "messages/schedule.h"
 #include "messages/session.h"
 #include "output/console.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
+#include "process/process.h"
+#include "process/scheduled.h"
 #include "session/session.h"
 
 // Gives the value of the end record.
@@ -38,6 +39,12 @@ static std::uint32_t showOutput(outStreamDesc& out, const CommandRun& run)
         }
     }
     return 0;
+}
+
+void outVersionText(outStreamDesc* out)
+{
+    outTextf(out, SERVER_PLATFORM_AND_VERSION, product.platform, product.version, product.release, product.level,
+             product.sublevel);
 }
 
 static int runCommand(const CommandRun& run, outStreamDesc& out)

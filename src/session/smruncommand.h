@@ -22,6 +22,7 @@ struct CommandOutcome {
     bool hasFailed = true;
     std::uint32_t process = 0; // that the command has left running; 0: none
 };
+void outVersionText(outStreamDesc* out); // this program's in one line, which answers an empty command
 // The command's return code.
 int smExecuteCommand(const CommandRun& run, CommandOutcome* outcome = nullptr);
 

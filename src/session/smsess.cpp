@@ -5,12 +5,12 @@
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/crypt.h"
-#include "kernel/media.h"
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
+#include "process/media.h"
 #include "session/sm_private.h"
 #include "session/smstranger.h"
 

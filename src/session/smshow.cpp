@@ -2,8 +2,8 @@
 #include "session/smshow.h"
 
 #include "command/admadmin.h"
-#include "output/check.h"
-#include "output/format.h"
+#include "kernel/check.h"
+#include "kernel/format.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "platform/clock.h"

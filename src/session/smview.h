@@ -1,8 +1,8 @@
 // What a session is and how it goes, copied for those who look at it from other threads.
 #pragma once
 
-#include "kernel/media.h"
-#include "output/message.h"
+#include "kernel/message.h"
+#include "process/media.h"
 #include "session/session.h"
 
 struct SessionWho {

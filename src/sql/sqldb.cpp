@@ -390,3 +390,9 @@ bool SqlDb::declareSyscat()
         if (declareBaseTable(std::move(*list)) != sqlOk) return false;
     return true;
 }
+
+// ---- The server's own ----------------------------------------------------------------------------------------------
+
+static std::unique_ptr<SqlDb> serversCatalog; // changes only at the start and the halt
+SqlDb* admSqlCatalog() { return serversCatalog.get(); }
+void admSetSqlCatalog(std::unique_ptr<SqlDb> catalog) { serversCatalog = std::move(catalog); }

@@ -103,3 +103,7 @@ private:
     pkMutex mutex{"&sqlDb->mutex"};
     std::vector<std::shared_ptr<const SqlTableDesc>> tables GUARDED_BY(mutex); // by schema, then by name
 };
+
+// That of the server's own tables: null while it does not stand, and on a storage agent.
+SqlDb* admSqlCatalog();
+void admSetSqlCatalog(std::unique_ptr<SqlDb> catalog);

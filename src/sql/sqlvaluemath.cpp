@@ -12,13 +12,11 @@ static bool isInRange(SqlDecimal number, const SqlType& type)
     return number >= -limit && number < limit;
 }
 
-static SqlResult calculateIntegers(SqlArithmetic operation, const SqlValue& a, const SqlValue& b, SqlValue& result,
-                                   const SqlType& type)
+template <typename Number, typename Remainder>
+static SqlResult calculate(SqlArithmetic operation, Number left, Number right, Remainder remainder, Number& number)
 {
-    const SqlDecimal left = a.integer(), right = b.integer();
     const bool divides = operation == SqlArithmetic::divide || operation == SqlArithmetic::remainder;
     if (divides && right == 0) return SqlResult::divisionByZero;
-    SqlDecimal number = 0;
     switch (operation) {
     case SqlArithmetic::add:
         number = left + right;
@@ -33,9 +31,19 @@ static SqlResult calculateIntegers(SqlArithmetic operation, const SqlValue& a, c
         number = left / right;
         break;
     case SqlArithmetic::remainder:
-        number = left % right;
+        number = remainder(left, right);
         break;
     }
+    return SqlResult::ok;
+}
+
+static SqlResult calculateIntegers(SqlArithmetic operation, const SqlValue& a, const SqlValue& b, SqlValue& result,
+                                   const SqlType& type)
+{
+    const SqlDecimal left = a.integer(), right = b.integer();
+    SqlDecimal number = 0;
+    const SqlResult rc = calculate(operation, left, right, std::modulus<SqlDecimal>(), number);
+    if (rc != SqlResult::ok) return rc;
     if (!isInRange(number, type)) return SqlResult::failed;
     result.setDecimal(number);
     return SqlResult::ok;
@@ -83,26 +91,10 @@ static SqlResult calculateDecimals(SqlArithmetic operation, const SqlValue& a, c
 
 static SqlResult calculateReals(SqlArithmetic operation, double left, double right, SqlValue& result)
 {
-    const bool divides = operation == SqlArithmetic::divide || operation == SqlArithmetic::remainder;
-    if (divides && right == 0) return SqlResult::divisionByZero;
     double number = 0;
-    switch (operation) {
-    case SqlArithmetic::add:
-        number = left + right;
-        break;
-    case SqlArithmetic::subtract:
-        number = left - right;
-        break;
-    case SqlArithmetic::multiply:
-        number = left * right;
-        break;
-    case SqlArithmetic::divide:
-        number = left / right;
-        break;
-    case SqlArithmetic::remainder:
-        number = std::fmod(left, right);
-        break;
-    }
+    const auto remainder = [](double one, double other) { return std::fmod(one, other); };
+    const SqlResult rc = calculate(operation, left, right, remainder, number);
+    if (rc != SqlResult::ok) return rc;
     if (!sqlIsReal(number)) return SqlResult::failed;
     result.setReal(number);
     return SqlResult::ok;

@@ -5,13 +5,12 @@
 #include <charconv>
 
 #include "command/admsettings.h"
+#include "command/optionchange.h"
+#include "command/optionfile.h"
 #include "db/buf.h"
 #include "db/db.h"
 #include "db/tm.h"
 #include "device/mms/mmsmounted.h"
-#include "kernel/fmtvol.h"
-#include "kernel/optionchange.h"
-#include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
@@ -20,6 +19,7 @@
 #include "messages/start.h"
 #include "output/outmsg.h"
 #include "platform/file.h"
+#include "process/fmtvol.h"
 #include "start/instance.h"
 
 static constexpr const char *definitionFile = "zoruzev.dsk", *definitionCopy = "zoruzev.dsk.copy";

@@ -3,7 +3,7 @@
 
 #include <cerrno>
 
-#include "kernel/optionfile.h"
+#include "command/optionfile.h"
 #include "kernel/paths.h"
 #include "kernel/secretoptions.h"
 #include "kernel/strings.h"

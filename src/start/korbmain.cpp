@@ -3,11 +3,11 @@
 
 #include <exception>
 
+#include "command/halt.h"
 #include "kernel/admavail.h"
-#include "kernel/halt.h"
+#include "kernel/check.h"
 #include "kernel/pkthread.h"
 #include "messages/start.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "output/repository.h"
 #include "platform/signals.h"

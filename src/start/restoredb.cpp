@@ -8,12 +8,13 @@
 
 #include <algorithm>
 
+#include "admin/admoperand.h"
 #include "admin/database/dbcommands.h"
 #include "command/operands.h"
 #include "db/db.h"
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
-#include "kernel/fmtvol.h"
+#include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/workline.h"
@@ -24,11 +25,11 @@
 #include "messages/log.h"
 #include "messages/start.h"
 #include "messages/storage.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/point.h"
+#include "process/fmtvol.h"
 #include "start/engine.h"
 #include "start/startmode.h"
 #include "start/volumeinput.h"

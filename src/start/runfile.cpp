@@ -3,15 +3,15 @@
 // has begun. One that fails does not keep the others from being given.
 #include "admin/database/backuptrigger.h"
 #include "command/command.h"
+#include "command/halt.h"
 #include "command/scriptline.h"
 #include "kernel/admavail.h"
-#include "kernel/halt.h"
 #include "kernel/paths.h"
 #include "kernel/pkfile.h"
-#include "kernel/procoutcome.h"
 #include "messages/command.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
+#include "process/procoutcome.h"
 #include "session/localconsole.h"
 #include "start/startmode.h"
 

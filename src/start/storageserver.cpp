@@ -1,8 +1,8 @@
 // The start mode that tells a storage agent which server it works for. It needs the instance's files and nothing else.
 #include "start/storageserver.h"
 
-#include "admin/servers/serversconfig.h"
-#include "kernel/optionfile.h"
+#include "admin/deviceconfig/serversconfig.h"
+#include "command/optionfile.h"
 #include "start/instance.h"
 #include "start/startmode.h"
 

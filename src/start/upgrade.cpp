@@ -2,8 +2,8 @@
 // second one extracts nothing that the first one would not let pass.
 #include "start/upgrade.h"
 
-#include "admin/admchange.h"
-#include "admin/storage/devconfig.h"
+#include "admin/deviceconfig/devconfig.h"
+#include "command/admchange.h"
 #include "command/admsettings.h"
 #include "command/admtables.h"
 #include "inventory/imtables.h"

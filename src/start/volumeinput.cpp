@@ -3,7 +3,7 @@
 
 #include <utility>
 
-#include "admin/storage/devconfig.h"
+#include "admin/deviceconfig/devconfig.h"
 #include "device/mms/mms.h"
 #include "messages/log.h"
 #include "output/outmsg.h"

@@ -8,13 +8,13 @@
 #include "command/admadmin.h"
 #include "db/bv.h"
 #include "device/pvr.h"
-#include "kernel/fmtvol.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "messages/log.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/point.h"
+#include "process/fmtvol.h"
 #include "storage/ss_private.h"
 
 static constexpr double bytesInMegabyte = 1 << 20;

@@ -7,7 +7,6 @@
 #include "command/admsettings.h"
 #include "db/tm.h"
 #include "kernel/strings.h"
-#include "kernel/token.h"
 #include "messages/admin.h"
 #include "messages/session.h"
 #include "output/dump.h"
@@ -16,6 +15,7 @@
 #include "platform/mutex.h"
 #include "session/signon/smauth.h"
 #include "session/signon/smguess.h"
+#include "session/signon/token.h"
 #include "session/smstranger.h"
 
 static constexpr std::string_view prefixBegin = "/ADMIN/";

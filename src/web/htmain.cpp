@@ -5,7 +5,6 @@
 #include "command/admsettings.h"
 #include "command/command.h"
 #include "kernel/options.h"
-#include "kernel/process.h"
 #include "kernel/product.h"
 #include "kernel/strings.h"
 #include "messages/export.h"
@@ -13,6 +12,7 @@
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
+#include "process/process.h"
 #include "session/smruncommand.h"
 #include "web/htpages.h"
 

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "output/message.h"
+#include "kernel/message.h"
 
 class Html
 {

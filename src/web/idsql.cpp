@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "admin/sql/sqlcatalog.h"
 #include "command/command.h"
 #include "command/queryright.h"
 #include "kernel/options.h"
@@ -14,6 +13,7 @@
 #include "output/stream.h"
 #include "sql/sql.h"
 #include "sql/sqldate.h"
+#include "sql/sqldb.h"
 #include "web/id.h"
 
 // ---- Statements ----------------------------------------------------------------------------------------------------

@@ -3,7 +3,7 @@
 
 #include <random>
 
-#include "admin/events/actsummary.h"
+#include "command/actsummary.h"
 #include "command/admdate.h"
 #include "command/admfixture.h"
 #include "command/command.h"

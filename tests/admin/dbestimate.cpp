@@ -1,9 +1,9 @@
 #include "admin/database/dbestimate.h"
 
 #include "command/command.h"
-#include "kernel/process.h"
 #include "messages/db.h"
 #include "platform/pointcontrol.h"
+#include "process/process.h"
 #include "support/server.h"
 
 static AdmRc estimate()

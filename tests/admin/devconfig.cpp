@@ -1,5 +1,5 @@
 // The device configuration file follows what it tells, and a process without the database can begin with it.
-#include "admin/storage/devconfig.h"
+#include "admin/deviceconfig/devconfig.h"
 
 #include <sys/stat.h>
 

@@ -1,9 +1,9 @@
 // Names of files that people type: a volume that is being made belongs to whoever makes it, and a list is never written
 // over anything else.
-#include "kernel/fmtvol.h"
 #include "kernel/paths.h"
 #include "messages/admin.h"
 #include "platform/file.h"
+#include "process/fmtvol.h"
 #include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/server.h"

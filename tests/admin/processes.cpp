@@ -1,8 +1,8 @@
 // What commands answer that begin a process: to who waits for its end, and to who does not.
 #include "command/admnode.h"
-#include "kernel/process.h"
 #include "messages/admin.h"
 #include "platform/pointcontrol.h"
+#include "process/process.h"
 #include "support/objects.h"
 #include "support/storagetest.h"
 

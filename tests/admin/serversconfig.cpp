@@ -1,5 +1,5 @@
 // Servers that are defined by files and by themselves.
-#include "admin/servers/serversconfig.h"
+#include "admin/deviceconfig/serversconfig.h"
 
 #include "command/admdirectory.h"
 #include "command/operands.h"

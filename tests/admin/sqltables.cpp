@@ -2,8 +2,8 @@
 #include <random>
 
 #include "admin/events/actlog.h"
-#include "admin/events/actsummary.h"
-#include "admin/sql/sqlcatalog.h"
+#include "admin/sqlcatalog.h"
+#include "command/actsummary.h"
 #include "command/admdirectory.h"
 #include "config/cctables.h"
 #include "db/icvolhist.h"
@@ -11,10 +11,10 @@
 #include "inventory/imobjectset.h"
 #include "inventory/imreclaim.h"
 #include "kernel/convert.h"
-#include "kernel/process.h"
 #include "kernel/strings.h"
 #include "messages/schedule.h"
 #include "output/outmsg.h"
+#include "process/process.h"
 #include "server/smadmin.h"
 #include "sql/sql.h"
 #include "support/adminclient.h"

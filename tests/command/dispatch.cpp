@@ -4,8 +4,8 @@
 #include "admfixture.h"
 #include "command/admadmin.h"
 #include "command/admtxn.h"
+#include "command/halt.h"
 #include "kernel/admavail.h"
-#include "kernel/halt.h"
 #include "kernel/options.h"
 
 TEST(CommandLines, PasswordsAreMasked)

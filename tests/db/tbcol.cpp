@@ -4,7 +4,7 @@
 #include <limits>
 #include <random>
 
-#include "output/check.h"
+#include "kernel/check.h"
 
 using namespace std::string_view_literals;
 

@@ -1,9 +1,9 @@
 // Libraries with a manager of their own: the server takes only the volumes that are its, tells the manager what they
 // are, and finds them again whatever has happened in the library.
-#include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "platform/file.h"
+#include "process/process.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 

@@ -9,12 +9,12 @@
 #include "bitfile/bf_private.h"
 #include "db/db.h"
 #include "device/pvrblock.h"
-#include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/storage.h"
 #include "platform/file.h"
 #include "platform/filecalls.h"
+#include "process/process.h"
 #include "support/storagetest.h"
 
 namespace

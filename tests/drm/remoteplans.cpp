@@ -1,11 +1,11 @@
 // Recovery plans on another server: one server in this process, and another one that keeps its plans.
 #include "command/command.h"
-#include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/drm.h"
 #include "messages/storage.h"
 #include "platform/file.h"
+#include "process/process.h"
 #include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/program.h"

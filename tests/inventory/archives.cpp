@@ -16,9 +16,9 @@
 #include "inventory/imretention.h"
 #include "inventory/inventoryfixture.h"
 #include "kernel/pattern.h"
-#include "kernel/process.h"
 #include "policy/pm_private.h"
 #include "policy/pmset.h"
+#include "process/process.h"
 #include "support/objects.h"
 #include "support/server.h"
 

@@ -5,9 +5,9 @@
 #include "inventory/imresolve.h"
 #include "inventory/imretention.h"
 #include "inventory/inventoryfixture.h"
-#include "kernel/process.h"
 #include "policy/pm_private.h"
 #include "policy/pmset.h"
+#include "process/process.h"
 #include "support/objects.h"
 #include "support/server.h"
 

@@ -16,6 +16,7 @@
 #include "policy/policy.h"
 #include "session/verbs/verb.h"
 #include "session/volumes/virtualvolume.h"
+#include "session/volumes/volumesession.h"
 #include "storage/ss.h"
 #include "support/objects.h"
 #include "support/server.h"

@@ -2,8 +2,8 @@
 // is whole has gone.
 #include "inventory/imexptable.h"
 #include "inventory/inventoryfixture.h"
-#include "kernel/process.h"
 #include "policy/policy.h"
+#include "process/process.h"
 #include "support/objects.h"
 #include "support/server.h"
 

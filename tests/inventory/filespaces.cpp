@@ -5,6 +5,7 @@
 #include "inventory/inventoryfixture.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"
+#include "session/volumes/volumesession.h"
 
 using FilespaceTest = Inventory;
 

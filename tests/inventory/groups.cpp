@@ -6,7 +6,7 @@
 #include "inventory/imdelete.h"
 #include "inventory/imgroupquery.h"
 #include "inventory/inventoryfixture.h"
-#include "kernel/process.h"
+#include "process/process.h"
 #include "support/objects.h"
 #include "support/server.h"
 

@@ -1,8 +1,8 @@
 // Objects found by their id, what changes of them lock, and the inventory's part in the life of a node.
 #include "support/objects.h"
+#include "command/optionchange.h"
 #include "inventory/imlongname.h"
 #include "inventory/inventoryfixture.h"
-#include "kernel/optionchange.h"
 #include "kernel/unicode.h"
 
 class ObjectTest : public Inventory

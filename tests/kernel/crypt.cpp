@@ -51,12 +51,6 @@ TEST(Crypt, DataComesBackWithTheRightKeyOnly)
 
 TEST(Crypt, TheDisplaysTellThatAllIsWell)
 {
-    const OutStream out = outOpenStream("", catchNothing, StreamType::command);
-    for (const KeySize size : {aes128, aes192, aes256}) {
-        ShowAesTest(out.get(), size);
-        StreamRecord line;
-        ASSERT_EQ(outReadRecord(*out, line), 0);
-        EXPECT_EQ(line.text, "AES with " + std::to_string(64 * size) + " bits: the test data came out right");
-    }
-    outCloseStream(out);
+    for (const KeySize size : {aes128, aes192, aes256})
+        EXPECT_EQ(ShowAesTest(size), "AES with " + std::to_string(64 * size) + " bits: the test data came out right");
 }

@@ -1,7 +1,7 @@
 #include "kernel/date.h"
 
+#include "kernel/format.h"
 #include "kernel/options.h"
-#include "output/format.h"
 #include "platform/clock.h"
 
 static constexpr Date leapDay{124, 2, 29, 23, 59, 58};

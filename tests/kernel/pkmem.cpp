@@ -3,21 +3,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "kernel/memtrend.h"
 #include "kernel/queue.h"
-#include "output/stream.h"
-
-static std::string shown(const std::function<void(outStreamDesc*)>& show)
-{
-    const OutStream stream = outOpenStream("AMENG", catchNothing, StreamType::command);
-    show(stream.get());
-    outCmdComplete(*stream, 0);
-    std::string text;
-    StreamRecord record;
-    while (outReadRecord(*stream, record) == 0 && record.kind != RecordKind::end) text += record.text;
-    outCloseStream(stream);
-    return text;
-}
 
 TEST(CheckedMemory, BlocksAreAlignedAndCleared)
 {
@@ -50,21 +36,19 @@ TEST(CheckedMemory, ADamagedBlockIsNotFreed)
 TEST(CheckedMemory, TheDisplaysSumUpLiveBlocks)
 {
     pkInitThreads();
-    const std::string before = shown(pkShowMemory);
+    const std::string before = pkShowMemory();
     {
         CheckedBuffer buffers[3];
         for (CheckedBuffer& buffer : buffers) buffer = CheckedBuffer(SourceLine{"place.cpp", 7}, 1000);
         buffers[1].data()[1000] ^= std::byte{1};
-        const std::string all = shown(pkShowMemory);
+        const std::string all = pkShowMemory();
         EXPECT_NE(all.find("3000 bytes in        3 blocks from place.cpp(7)"), std::string::npos) << all;
         EXPECT_NE(all.find("1 of them have damaged guards"), std::string::npos) << all;
-        const auto showMine = [](outStreamDesc* out) { pkShowMemoryByThread(out, pkGetThreadIndex()); };
-        const auto showOther = [](outStreamDesc* out) { pkShowMemoryByThread(out, 999); };
-        EXPECT_NE(shown(showMine).find("place.cpp(7)"), std::string::npos);
-        EXPECT_EQ(shown(showOther).find("place.cpp(7)"), std::string::npos);
+        EXPECT_NE(pkShowMemoryByThread(pkGetThreadIndex()).find("place.cpp(7)"), std::string::npos);
+        EXPECT_EQ(pkShowMemoryByThread(999).find("place.cpp(7)"), std::string::npos);
         buffers[1].data()[1000] ^= std::byte{1};
     }
-    EXPECT_EQ(shown(pkShowMemory), before);
+    EXPECT_EQ(pkShowMemory(), before);
 }
 
 // Every thread frees what the one before it took, and each block and page has one owner at a time.
@@ -96,16 +80,4 @@ TEST(CheckedMemory, ManyThreadsAllocateAndFreeForEachOther)
                       "memory", [&, i] { return work(i); }, &indexes[i]),
                   0);
     for (ThreadIndex index : indexes) EXPECT_EQ(pkJoinThread(index), 0);
-}
-
-TEST(MemoryTrend, HasASampleOfEveryHalfHourOfTheLastDay)
-{
-    static constexpr std::uint64_t minute = 60'000'000'000;
-    EXPECT_EQ(shown(pkShowMemoryTrend), "No memory trend data available.");
-    for (std::uint64_t now = 0; now < 59 * minute; now += minute) pkNoteMemory(now);
-    const std::string two = shown(pkShowMemoryTrend);
-    EXPECT_NE(two.find("t-01 "), two.npos) << two;
-    EXPECT_EQ(two.find("t-02 "), two.npos) << two;
-    for (std::uint64_t now = 60 * minute; now < 100 * 60 * minute; now += 30 * minute) pkNoteMemory(now);
-    EXPECT_EQ(shown(pkShowMemoryTrend).find("t-50 "), two.npos);
 }

@@ -4,7 +4,7 @@
 #include <stdexcept>
 
 #include "kernel/admavail.h"
-#include "output/check.h"
+#include "kernel/check.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
 

@@ -7,13 +7,13 @@
 #include "bitfile/bfcopy.h"
 #include "bitfile/pools.h"
 #include "command/admsettings.h"
-#include "kernel/process.h"
 #include "movement/migration.h"
 #include "movement/poolbackup.h"
 #include "movement/poolrestore.h"
 #include "movement/reclamation.h"
 #include "movement/volumemove.h"
 #include "platform/filefaults.h"
+#include "process/process.h"
 #include "session/assignid.h"
 
 namespace

@@ -2,11 +2,11 @@
 #include "nas/nfs/nfs.h"
 #include "command/admtables.h"
 #include "inventory/imfs.h"
-#include "kernel/process.h"
 #include "messages/nas.h"
 #include "node/nodefixture.h"
 #include "platform/pointcontrol.h"
 #include "platform/socket.h"
+#include "process/process.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 // What the device layers ask of paths, with a database and without one.
 #include "nas/nacatalogue.h"
 
-#include "admin/storage/devconfig.h"
+#include "admin/deviceconfig/devconfig.h"
 #include "command/admsettings.h"
 #include "command/command.h"
 #include "device/mms/mms.h"

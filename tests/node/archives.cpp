@@ -3,10 +3,10 @@
 #include "inventory/imaccess.h"
 #include "inventory/imobjectset.h"
 #include "kernel/pattern.h"
-#include "kernel/process.h"
 #include "node/nodefixture.h"
 #include "platform/pointcontrol.h"
 #include "policy/policy.h"
+#include "process/process.h"
 #include "storage/ss.h"
 #include "support/objects.h"
 

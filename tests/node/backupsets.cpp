@@ -9,7 +9,6 @@
 #include "inventory/imlock.h"
 #include "inventory/imobjectset.h"
 #include "inventory/imtocsets.h"
-#include "kernel/process.h"
 #include "kernel/unicode.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
@@ -19,6 +18,7 @@
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/pointcontrol.h"
+#include "process/process.h"
 #include "support/objects.h"
 
 namespace

@@ -1,12 +1,12 @@
 // What clients ask about their filespaces, and who else may know of these.
 #include "kernel/pattern.h"
-#include "kernel/process.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"
 #include "messages/kernel.h"
 #include "node/nodefixture.h"
 #include "platform/filefaults.h"
 #include "platform/pointcontrol.h"
+#include "process/process.h"
 #include "support/objects.h"
 
 static VerbBuilder fsQuery(std::string_view node, const std::string& pattern = "*")

@@ -1,9 +1,9 @@
 // Clients that vanish, that break the protocol, or that a person cancels, wherever they are. Nothing of them stays
 // behind: the next session stores and reads as if they had never been there.
 #include "db/tm.h"
-#include "kernel/media.h"
 #include "kernel/options.h"
 #include "node/nodefixture.h"
+#include "process/media.h"
 #include "session/smmounts.h"
 
 class Interruptions : public NodeRequests

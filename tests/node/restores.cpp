@@ -3,12 +3,12 @@
 
 #include "kernel/options.h"
 #include "kernel/pattern.h"
-#include "kernel/process.h"
 #include "messages/bitfile.h"
 #include "messages/inventory.h"
 #include "messages/session.h"
 #include "messages/storage.h"
 #include "node/nodefixture.h"
+#include "process/process.h"
 #include "support/objects.h"
 
 static constexpr auto knowsProgress = static_cast<Capability>(15), takesLongPaths = static_cast<Capability>(31);

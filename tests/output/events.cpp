@@ -3,10 +3,10 @@
 #include <atomic>
 
 #include "kernel/bytes.h"
+#include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/kernel.h"
 #include "messages/output.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 #include "output/receivers/receiver.h"
 #include "output/receivers/record.h"

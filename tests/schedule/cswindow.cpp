@@ -1,7 +1,7 @@
 // When schedules run, as a table of schedules, moments and the windows that hold then.
 #include <gtest/gtest.h>
 
-#include "output/format.h"
+#include "kernel/format.h"
 #include "schedule/cswindow.h"
 
 static Date at(int year, int month, int day, int hour = 0, int minute = 0, int second = 0)

@@ -7,7 +7,7 @@
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "policy/policy.h"
-#include "server/smagent.h"
+#include "server/smdbserver_private.h"
 #include "session/agentattr.h"
 #include "session/smcancel.h"
 #include "session/smmonitor.h"

@@ -1,9 +1,9 @@
 // What is counted for sessions: their waits for media, their mount points, and what those of one run did together.
 #include <regex>
 
-#include "kernel/media.h"
 #include "kernel/pkthread.h"
 #include "platform/clock.h"
+#include "process/media.h"
 #include "session/smaffinity.h"
 #include "session/smmounts.h"
 

@@ -1,7 +1,7 @@
 // Verbs over a connection: what one end sends the other one receives, or the session ends with a reason.
 #include <pthread.h>
 
-#include "output/check.h"
+#include "kernel/check.h"
 #include "session/data/smcryptkey.h"
 #include "session/data/smdata.h"
 #include "session/sessionpair.h"

@@ -1,6 +1,6 @@
 // Sessions that are ended from outside: by the monitor, by a command, for somebody else's work.
-#include "kernel/media.h"
 #include "kernel/optiontable.h"
+#include "process/media.h"
 #include "session/signonfixture.h"
 #include "session/smcancel.h"
 #include "session/smmonitor.h"

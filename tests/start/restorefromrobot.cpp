@@ -1,7 +1,7 @@
 // A lost database comes back from a tape in a library of which only the device configuration file tells.
-#include "kernel/process.h"
 #include "messages/device.h"
 #include "messages/log.h"
+#include "process/process.h"
 #include "start/dumpdb.h"
 #include "start/restoredb.h"
 #include "support/startmodes.h"

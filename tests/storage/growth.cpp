@@ -1,8 +1,8 @@
 // Pools that grow while somebody stores into them.
 #include <gtest/gtest.h>
 
-#include "kernel/process.h"
 #include "platform/pointcontrol.h"
+#include "process/process.h"
 #include "storage/spcpool.h"
 #include "storage/ss_private.h"
 #include "support/engine.h"

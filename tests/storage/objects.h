@@ -3,9 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "kernel/media.h"
 #include "kernel/pkthread.h"
 #include "platform/file.h"
+#include "process/media.h"
 #include "session/session.h"
 #include "storage/ss_private.h"
 #include "support/engine.h"

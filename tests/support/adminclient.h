@@ -8,7 +8,7 @@
 #pragma once
 
 #include "command/rc.h"
-#include "output/message.h"
+#include "kernel/message.h"
 #include "support/client.h"
 
 struct AdminReply {

@@ -14,7 +14,7 @@
 #include "lanfree/smremote.h"
 #include "platform/file.h"
 #include "policy/pmtables.h"
-#include "server/smagent.h"
+#include "server/smdbserver_private.h"
 #include "session/methods/tcp.h"
 #include "session/session.h"
 #include "session/smcancel.h"

@@ -10,8 +10,8 @@
 #include <cstdio>
 #include <string>
 
+#include "kernel/message.h"
 #include "messages/start.h"
-#include "output/message.h"
 #include "session/methods/comm.h"
 #include "support/testfolder.h"
 

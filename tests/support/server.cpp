@@ -9,9 +9,9 @@
 
 #include "command/admdirectory.h"
 #include "command/admtables.h"
+#include "command/halt.h"
+#include "command/optionfile.h"
 #include "kernel/admavail.h"
-#include "kernel/halt.h"
-#include "kernel/optionfile.h"
 #include "kernel/optiontable.h"
 #include "messages/start.h"
 #include "output/events.h"

@@ -15,7 +15,7 @@
 #include "command/admadmin.h"
 #include "command/admnode.h"
 #include "command/admserver.h"
-#include "output/message.h"
+#include "kernel/message.h"
 #include "output/stream.h"
 #include "platform/mutex.h"
 #include "session/methods/comm.h"

@@ -1,7 +1,7 @@
 #include "support/storagetest.h"
 
 #include "command/admdirectory.h"
-#include "kernel/process.h"
+#include "process/process.h"
 #include "server/smadmin.h"
 #include "support/objects.h"
 

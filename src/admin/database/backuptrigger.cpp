@@ -2,11 +2,12 @@
 // due.
 #include "admin/database/backuptrigger.h"
 
-#include "admin/admchange.h"
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
-#include "admin/sql/sqlcatalog.h"
+#include "admin/sqlcatalog.h"
 #include "admin/storage/storagecommands.h"
+#include "admin/triggers.h"
+#include "command/admchange.h"
 #include "command/admlock.h"
 #include "db/db.h"
 #include "db/table.h"
@@ -19,24 +20,6 @@
 #include "messages/output.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
-
-namespace
-{
-struct BackupTrigger {
-    std::string name{"DBBACKUP"}; // the key; other triggers have other names
-    std::uint32_t logFullPct = 50, incrementals = 6, minInterval = 0, minLogFreePct = 0; // the interval in minutes
-    std::string fullClass{}, incrementalClass{};
-    Date changed{};
-    std::string changedBy{};
-};
-const Table<BackupTrigger> backupTriggers{"Triggers",
-                                          1,
-                                          {&BackupTrigger::name, &BackupTrigger::logFullPct,
-                                           &BackupTrigger::incrementals, nullptr, nullptr, &BackupTrigger::minInterval,
-                                           &BackupTrigger::minLogFreePct, &BackupTrigger::fullClass,
-                                           &BackupTrigger::incrementalClass, nullptr, nullptr, nullptr, nullptr,
-                                           &BackupTrigger::changed, &BackupTrigger::changedBy}};
-} // namespace
 
 // ---- Its work ------------------------------------------------------------------------------------------------------
 
@@ -119,14 +102,6 @@ static void check()
     if (process != 0) return outMsgf(isFull ? IC_FULL_BACKUP_TRIGGERED : IC_INCR_BACKUP_TRIGGERED, process);
     icExpectBackup(false);
     outMsgf(IC_TRIGGER_NO_THREAD);
-}
-
-bool admIsTriggerClass(tmTxnDesc* txn, const std::string& deviceClass)
-{
-    BackupTrigger trigger;
-    if (admLock(txn, AdmLock::triggers)) return true;
-    const int rc = backupTriggers.fetch(txn, trigger);
-    return rc != tbNotFound && (rc || trigger.fullClass == deviceClass || trigger.incrementalClass == deviceClass);
 }
 
 Message<> admBackupTriggerState()

@@ -1,9 +1,10 @@
 // BACKUP DB: the database to volumes of a device class, in the background.
-#include "admin/admchange.h"
+#include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
-#include "admin/events/actsummary.h"
 #include "admin/storage/storagecommands.h"
+#include "command/actsummary.h"
+#include "command/admchange.h"
 #include "db/icbackup.h"
 #include "db/icvolhist.h"
 #include "device/tape/pvrtape.h"
@@ -197,38 +198,6 @@ ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass,
 }
 
 // ---- The command ---------------------------------------------------------------------------------------------------
-
-static constexpr std::string_view fileMark = "FILE:";
-
-static bool addVolume(std::vector<std::string>& names, std::string_view name)
-{
-    if (name.empty() || name.size() > ssLongestVolName) return false;
-    names.emplace_back(name);
-    return true;
-}
-
-static bool isFile(std::string_view value) { return strUpper(value.substr(0, fileMark.size())) == fileMark; }
-
-AdmValue admVolumeList(std::vector<std::string>& names)
-{
-    return [&names](std::string_view value) {
-        std::string lines;
-        names.clear();
-        const bool isOfFile = isFile(value);
-        if (isOfFile && fileReadAll(psInInstance(value.substr(fileMark.size())), lines)) return addVolume(names, value);
-        std::string_view rest = isOfFile ? std::string_view(lines) : value;
-        for (std::string_view item; isOfFile ? strTokenize(rest, "\n", item) : psNextListItem(rest, item);)
-            if (!(isOfFile && (item.empty() || item.front() == '*')) && !addVolume(names, item)) return false;
-        return !names.empty();
-    };
-}
-
-AdmRc admCheckVolumeList(const admCmdDesc& cmd, const std::vector<std::string>& names)
-{
-    if (names.size() != 1 || !isFile(names.front())) return RC_OK;
-    outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, names.front().substr(fileMark.size()));
-    return RC_IFILEOPEN;
-}
 
 AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
 {

@@ -5,13 +5,8 @@
 #include "db/ic.h"
 #include "db/icstream.h"
 #include "device/pvrclass.h"
-#include "kernel/process.h"
+#include "process/process.h"
 #include "storage/sequential/assdstream.h"
-
-// Volumes without a pool: names divided by commas, or FILE: and a file with one in each line. RC_IFILEOPEN: that file
-// could not be read.
-AdmValue admVolumeList(std::vector<std::string>& names);
-[[nodiscard]] AdmRc admCheckVolumeList(const admCmdDesc& cmd, const std::vector<std::string>& names);
 
 class AdmProcessOutput final : public IcOutput // to volumes, until the process is cancelled
 {

@@ -1,8 +1,9 @@
 // XDUMP DB: a dump of the database while the server works. It begins at a moment when nobody changes the database, and
 // holds what was there then, unless a dump will do in which transactions are there in part.
-#include "admin/admchange.h"
+#include "admin/admoperand.h"
 #include "admin/database/dbcommands.h"
 #include "admin/storage/storagecommands.h"
+#include "command/admchange.h"
 #include "db/buf.h"
 #include "db/db.h"
 #include "db/dbmoment.h"

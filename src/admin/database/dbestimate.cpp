@@ -2,8 +2,8 @@
 // to the end is kept; it stays until the next one does.
 #include "admin/database/dbestimate.h"
 
-#include "admin/admchange.h"
 #include "command/admattributes.h"
+#include "command/admchange.h"
 #include "db/buf.h"
 #include "db/tbestimate.h"
 #include "messages/admin.h"

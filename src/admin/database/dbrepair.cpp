@@ -2,7 +2,7 @@
 // and the service's own administrator have them; for everybody else they do not exist.
 #include <charconv>
 
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "db/dbshow.h"
 #include "db/tb.h"
 #include "kernel/convert.h"

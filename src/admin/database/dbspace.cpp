@@ -1,10 +1,9 @@
 // How large the database and the recovery log are and how well they do, and the commands that make them larger and
 // smaller within their volumes.
-#include "admin/admchange.h"
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
-#include "admin/database/dbestimate.h"
-#include "db/buf.h"
+#include "admin/database/dbfigures.h"
+#include "command/admchange.h"
 #include "db/db.h"
 #include "db/ic.h"
 #include "log/log.h"
@@ -96,35 +95,11 @@ static AdmRc reduceLog(admCmdDesc& cmd)
 
 // ---- QUERY ---------------------------------------------------------------------------------------------------------
 
-namespace
-{
-struct Space { // pages
-    explicit Space(LvId volume)
-        : defined(lvmGetDefinedPages(volume)), allocated(lvmGetAllocatedPages(volume)),
-          volumes(lvmQueryVolumes(volume).size())
-    {
-    }
-    std::uint32_t defined, allocated;
-    std::size_t volumes;
-};
-struct DbFigures : Space {
-    DbFigures() : Space(lvDb) {}
-    const DbUsage usage = dbGetUsage();
-    const BufStats buffers = bufGetStats();
-    const std::uint32_t changed = icGetChangedPages();
-    const std::optional<ReorgEstimate> reorg = admGetReorgEstimate();
-};
-struct LogFigures : Space {
-    LogFigures() : Space(lvLog) {}
-    const LogSpace log = logQuerySpace();
-};
-} // namespace
-
 static Cell megabytes(std::uint32_t pages) { return pages / 256; }
 static Cell percent(double part, double whole, int decimals) { return {whole > 0 ? part * 100 / whole : 0, decimals}; }
 
-using D = const DbFigures&;
-static constexpr AdmColumn<DbFigures> dbColumns[] = {
+using D = const AdmDbFigures&;
+static constexpr AdmColumn<AdmDbFigures> dbColumns[] = {
     {{HD_AVAIL_SPACE_MB, 8, alignRight, 309}, inAll, [](D d) { return megabytes(d.defined); }},
     {{HD_ASSIGNED_CAPACITY_MB, 8, alignRight, 312}, inAll, [](D d) { return megabytes(d.allocated); }},
     {{HD_MAX_EXTEND_MB, 8, alignRight, 313}, inAll, [](D d) { return megabytes(d.defined - d.allocated); }},
@@ -169,8 +144,8 @@ static constexpr AdmColumn<DbFigures> dbColumns[] = {
      [](D d) { return d.reorg ? Cell(d.reorg->made) : Cell(); }},
 };
 
-using L = const LogFigures&;
-static constexpr AdmColumn<LogFigures> logColumns[] = {
+using L = const AdmLogFigures&;
+static constexpr AdmColumn<AdmLogFigures> logColumns[] = {
     {{HD_AVAIL_SPACE_MB, 8, alignRight, 309}, inAll, [](L l) { return megabytes(l.defined); }},
     {{HD_ASSIGNED_CAPACITY_MB, 8, alignRight, 312}, inAll, [](L l) { return megabytes(l.allocated); }},
     {{HD_MAX_EXTEND_MB, 8, alignRight, 313}, inAll, [](L l) { return megabytes(l.defined - l.allocated); }},
@@ -240,8 +215,8 @@ static constexpr AdmCommandRow rows[] = {
     {"EXTEND LOG", extendLog},
     {"REDUCE DB", reduceDatabase},
     {"REDUCE LOG", reduceLog},
-    {"QUERY DB", query<DbFigures, dbColumns>},
-    {"QUERY LOG", query<LogFigures, logColumns>},
+    {"QUERY DB", query<AdmDbFigures, dbColumns>},
+    {"QUERY LOG", query<AdmLogFigures, logColumns>},
     {"RESET BUFPOOL", resetFigures<bufResetStats, RESET_BUFPOOL_SUCCESSFUL>},
     {"RESET DBMAXUTILIZATION", resetFigures<dbResetMaxUtilization, RESET_DBMAXUTIL_SUCCESSFUL>},
     {"RESET LOGMAXUTILIZATION", resetFigures<logResetMaxUtil, RESET_LOGMAXUTIL_SUCCESSFUL>},

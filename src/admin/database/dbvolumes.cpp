@@ -1,9 +1,8 @@
 // The commands on the volumes of the database and of the recovery log. Both work alike; one row for each says how it is
 // told. A file that was made for a command does not stay when it cannot be used as a volume.
-#include "admin/admchange.h"
 #include "admin/admquery.h"
 #include "admin/storage/storagecommands.h"
-#include "kernel/fmtvol.h"
+#include "command/admchange.h"
 #include "kernel/paths.h"
 #include "kernel/pattern.h"
 #include "kernel/pkthread.h"
@@ -16,6 +15,7 @@
 #include "messages/output.h"
 #include "messages/storage.h"
 #include "platform/file.h"
+#include "process/fmtvol.h"
 
 namespace
 {

@@ -1,12 +1,13 @@
 // The commands on the volume history: what volumes outside of the pools, and those that left one, were used for.
-#include "admin/admchange.h"
 #include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/storage/storagecommands.h"
+#include "command/admchange.h"
 #include "db/icvolhist.h"
 #include "device/pvr.h"
 #include "inventory/imids.h"
 #include "inventory/imtables.h"
+#include "kernel/format.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -15,7 +16,6 @@
 #include "messages/output.h"
 #include "messages/schedule.h"
 #include "output/displayname.h"
-#include "output/format.h"
 #include "storage/sequential/assdstream.h"
 
 // ---- Types of entries ----------------------------------------------------------------------------------------------

@@ -1,5 +1,5 @@
 // DDTRACE: what the drivers of tape drives and changers do, kept in memory until it is asked for.
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "command/admsettings.h"
 #include "device/mms/mms.h"
 #include "device/scsi/devicetrace.h"

@@ -1,9 +1,9 @@
 // What the commands on paths and data movers share.
 #pragma once
 
-#include "admin/admchange.h"
+#include "command/admchange.h"
+#include "kernel/message.h"
 #include "nas/na.h"
-#include "output/message.h"
 
 struct DataFormatRow { // of a data mover's images, or of what a storage pool takes
     MoverFormat format;

@@ -1,7 +1,7 @@
 // SHOW NASINFO, NASFS and NASDEV ask a file server about itself.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
+#include "command/admnames.h"
 #include "nas/ndmp/ndmp.h"
 #include "output/stream.h"
 

@@ -1,10 +1,10 @@
 // Which data of a node its storage agent can write and read by itself: VALIDATE LANFREE, and SHOW PATHQ, which asks the
 // manager of a shared library.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
 #include "bitfile/bfagent.h"
 #include "command/admdirectory.h"
+#include "command/admnames.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"

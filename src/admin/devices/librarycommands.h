@@ -1,7 +1,7 @@
 // What the commands on libraries, their drives and their volumes share.
 #pragma once
 
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "device/mms/mms.h"
 
 struct MmsObject { // what a command is about, as far as it has that

@@ -1,7 +1,7 @@
 // QUERY LIBCONFIG: what a library consists of, as its changer tells it.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
+#include "command/admnames.h"
 #include "device/mms/mmslibrarywork.h"
 #include "messages/admin.h"
 #include "messages/command.h"

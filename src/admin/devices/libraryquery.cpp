@@ -1,9 +1,9 @@
 // QUERY LIBRARY, QUERY DRIVE, and the tables LIBRARIES and DRIVES. What an object has no value for stays empty.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
+#include "command/admnames.h"
 #include "command/admsettings.h"
 #include "device/pvr.h"
 #include "device/tape/tapetypes.h"

@@ -1,10 +1,10 @@
 // The volumes that libraries hold: QUERY and UPDATE LIBVOLUME, and the table LIBVOLUMES.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "command/admdirectory.h"
+#include "command/admnames.h"
 #include "command/admsettings.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"

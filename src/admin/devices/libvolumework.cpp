@@ -2,20 +2,20 @@
 // processes.
 #include "admin/devices/librarycommands.h"
 #include "admin/devices/volumeselection.h"
-#include "admin/storage/devconfig.h"
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
+#include "command/admtxn.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsshared.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/tape/tapetypes.h"
-#include "kernel/process.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/drm.h"
+#include "process/process.h"
 
 static constexpr std::size_t longestName = 1024;
 static constexpr std::uint32_t longestWait = 9999;
@@ -56,7 +56,7 @@ static AdmRc begin(const admCmdDesc& cmd, const WorkPointer<Request>& work, cons
     work->request.isUnwanted = [raw = work.get()] { return raw->isCancelled(); };
     const auto whole = [run](procStatus&) {
         const bool isDone = run();
-        (void)ssWriteDevConfig(); // it tells which volumes are where
+        admTellDeviceChange(); // it tells which volumes are where
         return isDone;
     };
     if (procBeginProcess(cmd.name, work, whole, &process))

@@ -1,10 +1,10 @@
 // Commands on data movers. Whoever defines or changes one learns whether it answers.
-#include "admin/admnames.h"
 #include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
+#include "command/admnames.h"
 #include "command/admsettings.h"
 #include "messages/admin.h"
 #include "messages/command.h"

@@ -1,12 +1,12 @@
 // QUERY PATH, SHOW PATH and the table PATHS.
 #include <tuple>
 
-#include "admin/admnames.h"
 #include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
+#include "command/admnames.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"

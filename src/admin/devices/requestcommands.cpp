@@ -1,6 +1,6 @@
 // QUERY REQUEST, REPLY and CANCEL REQUEST: what the server asks of its operators.
-#include "admin/admchange.h"
 #include "command/admadmin.h"
+#include "command/admchange.h"
 #include "device/mms/mmsrequest.h"
 #include "kernel/strings.h"
 #include "messages/device.h"

@@ -1,7 +1,7 @@
 // SHOW commands for libraries and drives. All is copied first: whoever pauses the listing holds up nobody.
 #include <cstdio>
 
-#include "admin/admnames.h"
+#include "command/admnames.h"
 #include "command/operands.h"
 #include "device/acsls/acsrequest.h"
 #include "device/mms/mmsinventory.h"

@@ -1,10 +1,10 @@
 // The devices that the operating system knows: QUERY OSDEVICES, and QUERY SAN and SHOW SAN for those in a storage
 // network, which SELECT shows as the table SAN.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
+#include "command/admnames.h"
 #include "device/scsi/changer.h"
 #include "kernel/options.h"
 #include "messages/admin.h"

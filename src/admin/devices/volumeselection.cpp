@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "admin/database/dbcommands.h" // lists of volumes are given to all commands in the same way
+#include "admin/admoperand.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/device.h"

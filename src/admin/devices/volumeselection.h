@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "admin/admchange.h"
+#include "command/admchange.h"
 
 struct VolumeSelection {
     std::vector<std::string> names{}; // a list, or

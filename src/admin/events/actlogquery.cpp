@@ -1,14 +1,14 @@
 // QUERY ACTLOG finds its entries by their time, so its cost is that of the time asked for. Rows go out as they are
 // read; nobody who writes waits for that.
-#include "admin/admchange.h"
 #include "admin/admquery.h"
+#include "command/admchange.h"
 #include "command/admtables.h"
+#include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"
-#include "output/format.h"
 #include "output/receivers/record.h"
 
 // ---- What is asked for ---------------------------------------------------------------------------------------------

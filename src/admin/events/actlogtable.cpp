@@ -4,14 +4,14 @@
 
 #include <algorithm>
 
-#include "admin/datedrows.h"
 #include "command/admattributes.h"
 #include "command/admdate.h"
 #include "command/admsettings.h"
+#include "db/datedrows.h"
 #include "db/db.h"
+#include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/command.h"
-#include "output/format.h"
 #include "output/outmsg.h"
 #include "output/receivers/record.h"
 #include "platform/clock.h"

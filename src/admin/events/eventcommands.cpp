@@ -2,16 +2,16 @@
 // of a command are stored together.
 #include <functional>
 
-#include "admin/admchange.h"
 #include "admin/admquery.h"
 #include "admin/events/eventrules.h"
+#include "command/admchange.h"
 #include "command/admdirectory.h"
+#include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/schedule.h"
 #include "messages/storage.h"
-#include "output/format.h"
 #include "output/stream.h"
 
 using Words = std::vector<std::string>;

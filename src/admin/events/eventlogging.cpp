@@ -2,7 +2,7 @@
 // the last one that it gets.
 #include <functional>
 
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
 #include "kernel/pkthread.h"

@@ -2,9 +2,9 @@
 // What a receiver gets is made by going through them, the oldest first.
 #include "admin/events/eventrules.h"
 
-#include "admin/datedrows.h"
 #include "command/admdirectory.h"
 #include "command/admlock.h"
+#include "db/datedrows.h"
 #include "kernel/admavail.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"

@@ -1,17 +1,17 @@
 // EXPORT SERVER, POLICY, NODE and ADMIN: to volumes of a device class, or with TOSERVER straight to another server.
-#include "admin/admnames.h"
-#include "admin/database/dbcommands.h"
+#include "admin/admoperand.h"
 #include "admin/export/exportoperands.h"
-#include "admin/nodes/admrights.h"
 #include "command/admadmin.h"
+#include "command/admnames.h"
+#include "command/admrights.h"
 #include "export/xisessions.h"
 #include "kernel/crypt.h"
+#include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/export.h"
 #include "messages/schedule.h"
 #include "messages/storage.h"
-#include "output/format.h"
 
 namespace
 {

@@ -1,6 +1,6 @@
 #include "admin/export/exportoperands.h"
 
-#include "admin/database/dbcommands.h"
+#include "admin/admoperand.h"
 #include "device/pvrclass.h"
 #include "device/tape/pvrtape.h"
 #include "messages/admin.h"

@@ -1,8 +1,8 @@
 // Commands on exports to other servers that can be interrupted: QUERY, SUSPEND, RESTART and CANCEL EXPORT.
-#include "admin/admchange.h"
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "command/admadmin.h"
+#include "command/admchange.h"
+#include "command/admnames.h"
 #include "export/xisessions.h"
 #include "messages/admin.h"
 #include "messages/command.h"

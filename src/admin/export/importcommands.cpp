@@ -1,5 +1,5 @@
 // IMPORT SERVER, POLICY, NODE and ADMIN: what an export has put on volumes.
-#include "admin/database/dbcommands.h"
+#include "admin/admoperand.h"
 #include "admin/export/exportoperands.h"
 #include "command/admadmin.h"
 #include "command/admsettings.h"

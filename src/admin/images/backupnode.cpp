@@ -2,8 +2,8 @@
 // when it is named: its file system has it already.
 #include <algorithm>
 
+#include "admin/fsnames.h"
 #include "admin/images/filers.h"
-#include "admin/inventory/fsnames.h"
 #include "inventory/imfs.h"
 #include "kernel/strings.h"
 #include "kernel/unicode.h"

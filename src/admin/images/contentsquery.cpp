@@ -1,12 +1,13 @@
 // QUERY TOC: the files in an image, from its table of contents.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
+#include "admin/fsnames.h"
 #include "admin/images/filers.h"
-#include "admin/inventory/fsnames.h"
 #include "admin/inventory/setselection.h"
+#include "command/admnames.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
 #include "kernel/convert.h"
+#include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"
 #include "messages/admin.h"
@@ -16,7 +17,7 @@
 #include "messages/nas.h"
 #include "messages/output.h"
 #include "output/displayname.h"
-#include "output/format.h"
+#include "session/assignid.h"
 
 namespace
 {
@@ -66,11 +67,6 @@ static Cell sizeOf(const TocFile& file)
 
 static Cell dateOf(std::uint32_t seconds) { return seconds ? Cell(TimeToDate(seconds)) : Cell(); }
 
-static std::string halvesOf(std::uint64_t number)
-{
-    return std::to_string(number >> 32) + "." + std::to_string(number & UINT32_MAX);
-}
-
 using F = const TocFile&;
 static constexpr unsigned inDebug = inGui; // which this query does not have
 static constexpr AdmColumn<TocFile> columns[] = {
@@ -81,8 +77,8 @@ static constexpr AdmColumn<TocFile> columns[] = {
     {{HD_OBJECT_MOD_DATE, 20, alignCentre}, inAll, [](F f) { return dateOf(f.modified); }},
     {{HD_OBJECT_CHANGE_DATE, 20, alignCentre}, inDebug, [](F f) { return dateOf(f.changed); }},
     {{HD_OBJECT_ACCESS_DATE, 20, alignCentre}, inDebug, [](F f) { return dateOf(f.accessed); }},
-    {{HD_OBJECT_FH_INFO, 42}, inDebug, [](F f) -> Cell { return halvesOf(f.position); }},
-    {{HD_NDMP_NODE_ID, 42}, inDebug, [](F f) -> Cell { return halvesOf(f.number); }},
+    {{HD_OBJECT_FH_INFO, 42}, inDebug, [](F f) -> Cell { return imFormatId(f.position); }},
+    {{HD_NDMP_NODE_ID, 42}, inDebug, [](F f) -> Cell { return imFormatId(f.number); }},
     {{HD_HEX_TOKEN_NAME, 42}, inDebug, [](F f) { return admTextOrNone(strToHex(f.tokenPath + f.token)); }},
 };
 

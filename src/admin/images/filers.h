@@ -1,7 +1,7 @@
 // What the commands on images of file servers begin with: the node, the rights over it, and what its file server says.
 #pragma once
 
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "inventory/imvfs.h"
 #include "nas/images/nasfiler.h"
 #include "nas/images/nasimage.h"

@@ -1,13 +1,14 @@
 // QUERY NASBACKUP: which images there are of the filespaces of a file server's node, the oldest first.
 #include <algorithm>
 
-#include "admin/admnames.h"
 #include "admin/admquery.h"
+#include "admin/fsnames.h"
 #include "admin/images/filers.h"
-#include "admin/inventory/fsnames.h"
 #include "bitfile/bfquery.h"
+#include "command/admnames.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
+#include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -15,7 +16,6 @@
 #include "messages/output.h"
 #include "messages/schedule.h"
 #include "output/displayname.h"
-#include "output/format.h"
 #include "policy/pmset.h"
 #include "storage/ss.h"
 

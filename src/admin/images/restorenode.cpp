@@ -1,8 +1,8 @@
 // RESTORE NODE: the image that was the newest one at some time goes back to its file server, as a whole or some files
 // of it.
-#include "admin/admnames.h"
+#include "admin/fsnames.h"
 #include "admin/images/filers.h"
-#include "admin/inventory/fsnames.h"
+#include "command/admnames.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
 #include "kernel/convert.h"

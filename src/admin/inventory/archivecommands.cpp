@@ -1,15 +1,15 @@
 // Commands on all archives of a node.
-#include "admin/admchange.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
+#include "command/admchange.h"
 #include "command/admdirectory.h"
 #include "inventory/imarchiveclean.h"
 #include "inventory/imaudit.h"
 #include "inventory/imconversion.h"
 #include "inventory/imdescription.h"
-#include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/inventory.h"
+#include "process/process.h"
 
 static AdmRc findNode(const admCmdDesc& cmd, const std::string& name, std::uint32_t& id)
 {

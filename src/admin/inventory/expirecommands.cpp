@@ -1,8 +1,8 @@
 // Commands that delete what policy no longer keeps.
-#include "admin/admchange.h"
-#include "admin/admnames.h"
 #include "admin/admneed.h"
 #include "command/admadmin.h"
+#include "command/admchange.h"
+#include "command/admnames.h"
 #include "command/admnode.h"
 #include "inventory/imexpire.h"
 #include "inventory/imexptable.h"

@@ -1,8 +1,8 @@
 // Commands on filespaces. Their names are any bytes, so they are taken as they are typed.
-#include "admin/admchange.h"
-#include "admin/admnames.h"
 #include "admin/admquery.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
+#include "command/admchange.h"
+#include "command/admnames.h"
 #include "inventory/imfsdelete.h"
 #include "kernel/convert.h"
 #include "kernel/unicode.h"

@@ -1,7 +1,7 @@
 // Commands on single stored objects and their long names.
-#include "admin/admchange.h"
-#include "admin/admnames.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
+#include "command/admchange.h"
+#include "command/admnames.h"
 #include "command/admnode.h"
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"
@@ -10,6 +10,7 @@
 #include "inventory/imrange.h"
 #include "inventory/imretention.h"
 #include "kernel/convert.h"
+#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "kernel/unicode.h"
 #include "messages/admin.h"
@@ -17,7 +18,6 @@
 #include "messages/inventory.h"
 #include "messages/schedule.h"
 #include "output/displayname.h"
-#include "output/format.h"
 #include "output/stream.h"
 
 // ---- DELETE OBJECT -------------------------------------------------------------------------------------------------

@@ -2,16 +2,17 @@
 // nothing; names are shown as the inventory has them.
 #include <array>
 
-#include "admin/admchange.h"
-#include "admin/admnames.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
+#include "command/admchange.h"
+#include "command/admnames.h"
 #include "command/admnode.h"
 #include "inventory/imdescription.h"
 #include "inventory/imgroups.h"
 #include "inventory/imids.h"
 #include "inventory/imlongname.h"
 #include "kernel/convert.h"
+#include "kernel/format.h"
 #include "kernel/unicode.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -19,7 +20,6 @@
 #include "nas/images/nasimage.h"
 #include "output/displayname.h"
 #include "output/dump.h"
-#include "output/format.h"
 #include "output/stream.h"
 #include "policy/pmset.h"
 

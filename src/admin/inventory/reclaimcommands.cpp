@@ -1,8 +1,8 @@
 // AUDIT RECLAIM, and what becomes of the files that it has listed.
-#include "admin/admchange.h"
-#include "admin/admnames.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
 #include "bitfile/bfreclaim.h"
+#include "command/admchange.h"
+#include "command/admnames.h"
 #include "inventory/imdelete.h"
 #include "inventory/imids.h"
 #include "inventory/imreclaim.h"

@@ -1,14 +1,14 @@
 // REPAIR BACKDEAC: when old backup versions were deactivated, node by node. Marks say how far a repair has come, so
 // that one that was interrupted can go on, and nodes that are done are passed over.
-#include "admin/admchange.h"
-#include "admin/admnames.h"
+#include "command/admchange.h"
+#include "command/admnames.h"
 #include "command/admnode.h"
 #include "inventory/imbackdates.h"
-#include "kernel/process.h"
+#include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/command.h"
-#include "output/format.h"
 #include "output/stream.h"
+#include "process/process.h"
 
 namespace
 {

@@ -1,9 +1,9 @@
 // Commands on restores that run or can be taken up again.
-#include "admin/admchange.h"
-#include "admin/admnames.h"
 #include "admin/admquery.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
 #include "admin/inventory/restorelist.h"
+#include "command/admchange.h"
+#include "command/admnames.h"
 #include "command/admnode.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"

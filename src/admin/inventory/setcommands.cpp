@@ -1,10 +1,10 @@
 // Backup sets that exist: QUERY, UPDATE and DELETE BACKUPSET.
 #include <algorithm>
 
-#include "admin/admchange.h"
 #include "admin/admquery.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
+#include "command/admchange.h"
 #include "inventory/imdelete.h"
 #include "messages/admin.h"
 #include "messages/command.h"

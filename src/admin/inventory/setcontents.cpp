@@ -1,9 +1,9 @@
 // What is in a backup set: QUERY BACKUPSETCONTENTS reads the part of one node, SHOW VERIFYBKSET all of it.
-#include "admin/admchange.h"
 #include "admin/admquery.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
 #include "bitfile/bfgenset.h"
+#include "command/admchange.h"
 #include "inventory/imlock.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"

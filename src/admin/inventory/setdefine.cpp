@@ -1,11 +1,11 @@
 // DEFINE BACKUPSET: a set that another server has made, or this one before it lost its database. All of it is read
 // once, so that nobody counts on a damaged one.
-#include "admin/admchange.h"
-#include "admin/database/dbcommands.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/admoperand.h"
+#include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfgenset.h"
+#include "command/admchange.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"
 #include "inventory/imfs.h"

@@ -1,12 +1,13 @@
 // GENERATE BACKUPSET
-#include "admin/admchange.h"
-#include "admin/database/dbcommands.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/admoperand.h"
+#include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
 #include "admin/storage/storagecommands.h"
+#include "command/admchange.h"
 #include "command/admsettings.h"
 #include "inventory/imids.h"
 #include "inventory/imobjectset.h"
+#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -15,7 +16,6 @@
 #include "messages/schedule.h"
 #include "movement/backupset.h"
 #include "output/displayname.h"
-#include "output/format.h"
 #include "policy/pmtables.h"
 
 namespace

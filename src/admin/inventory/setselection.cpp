@@ -1,9 +1,10 @@
 #include "admin/inventory/setselection.h"
 
-#include "admin/admchange.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
+#include "command/admchange.h"
 #include "device/tape/pvrtape.h"
 #include "inventory/imarchivequery.h"
+#include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -11,7 +12,6 @@
 #include "messages/inventory.h"
 #include "messages/policy.h"
 #include "messages/schedule.h"
-#include "output/format.h"
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 

@@ -1,7 +1,7 @@
 // How commands choose backup sets: by nodes, names, the time in which they were made, and what is known of them.
 #pragma once
 
-#include "admin/admnames.h"
+#include "command/admnames.h"
 #include "device/pvrclass.h"
 #include "inventory/imobjectset.h"
 #include "movement/toc/toc.h"

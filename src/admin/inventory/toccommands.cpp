@@ -1,10 +1,10 @@
 // Tables of contents: GENERATE BACKUPSETTOC makes a missing one of a backup set, LOAD TOC loads some for queries, and
 // the SHOW commands tell what is loaded.
-#include "admin/admchange.h"
 #include "admin/admneed.h"
 #include "admin/admquery.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
+#include "command/admchange.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imlock.h"
 #include "inventory/imtocsets.h"

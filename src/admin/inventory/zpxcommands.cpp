@@ -1,18 +1,18 @@
 // CONVERT ZPXFILESPACE: the file names of mainframe nodes from EBCDIC to ASCII. The nodes are locked until that is
 // done, also when it is interrupted: their clients would not find their files, and store them anew.
-#include "admin/admchange.h"
-#include "admin/admnames.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
+#include "command/admchange.h"
 #include "command/admlock.h"
+#include "command/admnames.h"
 #include "command/admnode.h"
 #include "inventory/imzpx.h"
 #include "kernel/pattern.h"
-#include "kernel/process.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "output/displayname.h"
 #include "output/stream.h"
+#include "process/process.h"
 #include "session/smcancel.h"
 #include "session/smview.h"
 

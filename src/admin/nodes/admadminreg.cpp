@@ -1,13 +1,13 @@
 // REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN. Whatever is done, somebody with system authority who can
 // sign on is left, if there was one.
-#include "admin/admchange.h"
-#include "admin/admnames.h"
 #include "admin/admoperand.h"
 #include "admin/nodes/admcommands.h"
-#include "admin/nodes/admemail.h"
 #include "admin/nodes/admtraces.h"
 #include "command/admaes.h"
+#include "command/admchange.h"
+#include "command/admemail.h"
 #include "command/admlock.h"
+#include "command/admnames.h"
 #include "command/admserver.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

@@ -2,17 +2,17 @@
 // in the same transaction; its stored data is never touched here.
 #include <algorithm>
 
-#include "admin/admchange.h"
-#include "admin/admnames.h"
 #include "admin/events/eventrules.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
 #include "admin/nodes/admacceptor.h"
 #include "admin/nodes/admcommands.h"
-#include "admin/nodes/admemail.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcollgrp.h"
 #include "command/admaes.h"
+#include "command/admchange.h"
+#include "command/admemail.h"
 #include "command/admlock.h"
+#include "command/admnames.h"
 #include "drm/drm.h"
 #include "messages/admin.h"
 #include "messages/output.h"

@@ -2,12 +2,12 @@
 // same name, and whoever takes one locks it as a node's.
 #include <algorithm>
 
-#include "admin/admchange.h"
-#include "admin/admnames.h"
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/nodes/admcommands.h"
+#include "command/admchange.h"
 #include "command/admlock.h"
+#include "command/admnames.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"

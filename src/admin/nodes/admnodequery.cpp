@@ -1,11 +1,11 @@
 // QUERY NODE. Nodes are taken out of memory in small pieces and written at once, however many there are and however
 // slowly the answer is read.
-#include "admin/admchange.h"
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/nodes/admcommands.h"
-#include "admin/nodes/admemail.h"
-#include "admin/nodes/admproxy.h"
+#include "command/admchange.h"
+#include "command/admemail.h"
+#include "command/admnames.h"
+#include "command/admproxy.h"
 #include "messages/admin.h"
 #include "messages/node.h"
 #include "messages/output.h"

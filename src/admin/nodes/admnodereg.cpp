@@ -1,11 +1,11 @@
 // REGISTER NODE and UPDATE NODE. Both read their operands into a node's row: a new one, or one after the other of those
 // that are changed.
-#include "admin/admchange.h"
-#include "admin/admnames.h"
 #include "admin/admoperand.h"
 #include "admin/nodes/admcommands.h"
-#include "admin/nodes/admemail.h"
 #include "admin/policy/archives.h"
+#include "command/admchange.h"
+#include "command/admemail.h"
+#include "command/admnames.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"

@@ -2,13 +2,13 @@
 // given several times has a row for each value, in the order of their numbers.
 #include <algorithm>
 
-#include "admin/admchange.h"
-#include "admin/admnames.h"
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/nodes/clientoptions.h"
+#include "command/admchange.h"
 #include "command/admlock.h"
+#include "command/admnames.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"

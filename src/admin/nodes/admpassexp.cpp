@@ -1,7 +1,7 @@
 // SET PASSEXP and RESET PASSEXP: after how many days passwords expire, for everybody or for some.
-#include "admin/admchange.h"
-#include "admin/admnames.h"
 #include "admin/nodes/admcommands.h"
+#include "command/admchange.h"
+#include "command/admnames.h"
 #include "command/admsettings.h"
 #include "messages/admin.h"
 #include "messages/command.h"

@@ -1,8 +1,8 @@
 // The SET commands. A setting has one row in the table here: its word, the values that it takes and how it is told.
-#include "admin/admchange.h"
 #include "admin/admoperand.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
 #include "admin/nodes/admcommands.h"
+#include "command/admchange.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 

@@ -1,8 +1,8 @@
 // The server as a whole: QUERY STATUS, QUERY OPTION, and whether it takes new sessions.
-#include "admin/admchange.h"
 #include "admin/admquery.h"
 #include "admin/database/backuptrigger.h"
 #include "admin/nodes/admcommands.h"
+#include "command/admchange.h"
 #include "command/admsettings.h"
 #include "db/ic.h"
 #include "kernel/admavail.h"

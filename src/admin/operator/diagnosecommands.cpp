@@ -1,11 +1,11 @@
 // Commands for whoever looks for the cause of a trouble: the trace, reports that go with chosen messages, where threads
 // spend their time, and small tests.
-#include "admin/admchange.h"
+#include "command/admchange.h"
+#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/db.h"
 #include "messages/log.h"
-#include "output/format.h"
 #include "output/instrument.h"
 #include "output/output.h"
 #include "output/repository.h"

@@ -1,5 +1,5 @@
 // GETFILE: sends a file of the web interface to the session that asks. Pages are not among them: those are made.
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "kernel/options.h"
 #include "kernel/pkfile.h"
 #include "kernel/strings.h"

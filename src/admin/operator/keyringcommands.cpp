@@ -1,6 +1,6 @@
 // DEFINE and DELETE KEYRING: the key and certificate of one's own for enciphered connections. A database that cannot be
 // opened with its password is refused, since nobody could connect after the next start.
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "command/admkeyring.h"
 #include "command/admsettings.h"
 #include "kernel/paths.h"

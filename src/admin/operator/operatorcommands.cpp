@@ -1,9 +1,9 @@
 // What operators need now and then: a message of their own in the log, the server's date, and everything that can be
 // asked in one go.
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "command/admdate.h"
+#include "kernel/format.h"
 #include "messages/command.h"
-#include "output/format.h"
 #include "output/stream.h"
 
 // ---- ISSUE MESSAGE -------------------------------------------------------------------------------------------------

@@ -1,7 +1,7 @@
 // SETOPT and SETDIAG: options that change while the server runs.
-#include "admin/admchange.h"
-#include "kernel/optionchange.h"
-#include "kernel/optionfile.h"
+#include "command/admchange.h"
+#include "command/optionchange.h"
+#include "command/optionfile.h"
 #include "kernel/optiontable.h"
 #include "kernel/strings.h"
 #include "messages/command.h"

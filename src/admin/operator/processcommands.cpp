@@ -1,7 +1,7 @@
 // QUERY PROCESS and CANCEL PROCESS.
-#include "admin/admchange.h"
-#include "kernel/process.h"
+#include "command/admchange.h"
 #include "messages/kernel.h"
+#include "process/process.h"
 
 static AdmRc queryProcess(admCmdDesc& cmd)
 {

@@ -26,7 +26,7 @@ static AdmRc testAes(admCmdDesc& cmd)
     KeySize size = aes128;
     const AdmValue word = aWord<KeySize>(size, {{"128AES", 3, aes128}, {"192AES", 3, aes192}, {"256AES", 3, aes256}});
     if (const AdmRc rc = admOperands(cmd, 0, {word})) return rc;
-    ShowAesTest(cmd.out, size);
+    outWriteText(cmd.out, ShowAesTest(size));
     return RC_OK;
 }
 

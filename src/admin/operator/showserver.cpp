@@ -1,22 +1,23 @@
 // SHOW commands for the server as a whole: what it is, what it works with, and who works with it.
-#include "admin/admchange.h"
 #include "admin/events/actlog.h"
+#include "command/admchange.h"
 #include "command/admdirectory.h"
 #include "command/admres.h"
 #include "command/admsettings.h"
 #include "db/dbshow.h"
 #include "kernel/crypt.h"
+#include "kernel/format.h"
 #include "kernel/latch.h"
-#include "kernel/memtrend.h"
 #include "kernel/numbers.h"
 #include "kernel/options.h"
 #include "kernel/pkmem.h"
 #include "kernel/product.h"
 #include "messages/admin.h"
-#include "output/format.h"
 #include "output/repository.h"
 #include "output/stream.h"
+#include "session/memtrend.h"
 #include "session/session.h"
+#include "session/smruncommand.h"
 
 static void showProduct(outStreamDesc* out)
 {
@@ -74,6 +75,8 @@ static void showSessionCount(outStreamDesc* out)
 
 static void showDevelopers(outStreamDesc* out) { outPrintf(out, "~Server Development Team:~The Korb maintainers~"); }
 
+template <std::string (*describe)()> static void write(outStreamDesc* out) { outWriteText(out, describe()); }
+
 template <void (*display)(outStreamDesc*)> static AdmRc show(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
@@ -112,14 +115,14 @@ static void pointToCleanup(outStreamDesc* out)
 
 static constexpr AdmCommandRow rows[] = {
     {"SHOW ACTLOGSTATS", show<showActivityLogSize>},
-    {"SHOW AESCRYPTO", show<ShowCryptoInfo>},
-    {"SHOW ALLOC", show<pkShowMemory>},
+    {"SHOW AESCRYPTO", show<write<ShowCryptoInfo>>},
+    {"SHOW ALLOC", show<write<pkShowMemory>>},
     {"SHOW ALLOPEN", show<showOpenNodes>},
     {"SHOW ALLTXNINFO", show<showTransactions>},
     {"SHOW BANNERS", show<outVersionText>},
     {"SHOW DEVELOPERS", show<showDevelopers>},
     {"SHOW LANGUAGES", show<outShowLanguages>},
-    {"SHOW LATCH", show<latchShowMonitor>},
+    {"SHOW LATCH", show<write<latchShowMonitor>>},
     {"SHOW MEMTREND", show<pkShowMemoryTrend>},
     {"SHOW MESSAGES", showMessages},
     {"SHOW NUMSESSIONS", show<showSessionCount>},

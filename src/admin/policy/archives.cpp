@@ -1,8 +1,8 @@
 // Who changes policy or the domain of a node asks here first.
 #include "admin/policy/archives.h"
 
-#include "admin/admchange.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
+#include "command/admchange.h"
 #include "command/admsettings.h"
 #include "inventory/imretention.h"
 #include "messages/admin.h"

@@ -2,15 +2,13 @@
 // activates or deletes it meanwhile; nothing of it is in force before an activation.
 #pragma once
 
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "policy/pmset.h"
 
 // Words of a command, in capitals; those that it does not take stay empty.
 struct PolicyNames {
     std::string domain{}, set{}, className{};
 };
-// An import puts what is to become the active set into this one first.
-inline constexpr const char* pmImportedSet = "$$ACTIVE$$";
 // Names that can be given to something new. ACTIVE is no set that a command could change.
 [[nodiscard]] AdmRc pmCheckNames(const admCmdDesc& cmd, const PolicyNames& names);
 [[nodiscard]] AdmRc pmCheckDescription(const admCmdDesc& cmd, Message<Text, Int> refusal, const std::string& text);

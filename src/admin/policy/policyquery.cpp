@@ -1,10 +1,10 @@
 // Queries of policy. There is little of it, and the reader of the answer may be slow: it is read first and shown then.
 #include <algorithm>
 
-#include "admin/admnames.h"
 #include "admin/admquery.h"
+#include "admin/managing.h"
 #include "admin/policy/policychecks.h"
-#include "admin/profiles/managing.h"
+#include "command/admnames.h"
 #include "messages/admin.h"
 #include "messages/drm.h"
 #include "messages/export.h"

@@ -2,9 +2,9 @@
 // that managed servers learn of the change; what has come from one can only be changed there.
 #include <algorithm>
 
-#include "admin/admchange.h"
-#include "admin/admnames.h"
-#include "admin/admwatch.h"
+#include "command/admchange.h"
+#include "command/admnames.h"
+#include "command/admwatch.h"
 #include "config/cc.h"
 #include "kernel/strings.h"
 #include "messages/command.h"

@@ -1,13 +1,13 @@
 // The commands on configuration profiles, and what is in them.
 #include <algorithm>
 
-#include "admin/admchange.h"
-#include "admin/admnames.h"
 #include "admin/admneed.h"
 #include "admin/admquery.h"
-#include "admin/profiles/managing.h"
+#include "admin/managing.h"
 #include "admin/profiles/profiles.h"
 #include "command/admadmin.h"
+#include "command/admchange.h"
+#include "command/admnames.h"
 #include "command/admsettings.h"
 #include "messages/admin.h"
 #include "messages/command.h"

@@ -1,7 +1,7 @@
 // What the commands on profiles and subscriptions share.
 #pragma once
 
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "config/ccexchange.h"
 
 inline constexpr std::size_t ccLongestProfile = 30;

@@ -1,18 +1,18 @@
 // Who is a configuration manager, which servers subscribe to its profiles, and to which ones this server does.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/profiles/profiles.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
+#include "command/admnames.h"
 #include "command/admsettings.h"
 #include "config/ccobjects.h"
 #include "config/ccrefresh.h"
+#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"
 #include "messages/schedule.h"
-#include "output/format.h"
 #include "output/stream.h"
 
 static constexpr std::size_t longestServer = 64;

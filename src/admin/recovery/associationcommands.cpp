@@ -1,6 +1,6 @@
 // Which nodes run on a machine, and which machines recovery media rebuild.
-#include "admin/admnames.h"
 #include "admin/recovery/recoverycommands.h"
+#include "command/admnames.h"
 #include "messages/drm.h"
 
 // ---- Nodes of a machine --------------------------------------------------------------------------------------------

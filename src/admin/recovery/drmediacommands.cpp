@@ -1,14 +1,14 @@
 // MOVE DRMEDIA and QUERY DRMEDIA: backups on their way to the vault and back, and the table DRMEDIA.
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
-#include "admin/recovery/recoverysql.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlatonce.h"
+#include "admin/sqltables.h"
 #include "admin/storage/commandfile.h"
 #include "admin/storage/storagecommands.h"
 #include "device/pvr.h"
 #include "drm/drmmedia.h"
+#include "kernel/format.h"
 #include "kernel/pattern.h"
-#include "kernel/process.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -16,7 +16,7 @@
 #include "messages/drm.h"
 #include "messages/export.h"
 #include "messages/schedule.h"
-#include "output/format.h"
+#include "process/process.h"
 
 using State = DrmMediaState;
 using M = const DrmMedia&;

@@ -31,38 +31,6 @@ AdmRc drmLockMachine(const admCmdDesc& cmd, tmTxnDesc* txn, Machine& machine)
     return rc == tbNotFound ? admRefuse(cmd, RC_NOTFOUND, DRM_MACHINE_NOT_DEFINED, machine.name) : drmReply(cmd, rc);
 }
 
-int drmNodesOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
-{
-    int rc;
-    for (const MachineNode& row : machineNodes.scan(txn, rc, machine))
-        if (const auto node = nodeDirectory.find(row.node)) names.push_back(node->name);
-    std::sort(names.begin(), names.end());
-    return rc;
-}
-
-int drmMediaOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
-{
-    int rc;
-    std::vector<std::uint32_t> ids;
-    for (const MachineMedia& row : machineMedia.scan(txn, rc, machine)) ids.push_back(row.media);
-    if (rc) return rc;
-    for (const RecoveryMedia& row : recoveryMedia.scan(txn, rc))
-        if (std::find(ids.begin(), ids.end(), row.id) != ids.end()) names.push_back(row.name);
-    return rc;
-}
-
-int drmMachinesOf(tmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names)
-{
-    int rc;
-    std::vector<std::uint32_t> ids;
-    for (const MachineMedia& row : machineMedia.scan(txn, rc))
-        if (row.media == media) ids.push_back(row.machine);
-    if (rc) return rc;
-    for (const MachineName& row : machineNames.scan(txn, rc))
-        if (std::find(ids.begin(), ids.end(), row.id) != ids.end()) names.push_back(row.name);
-    return rc;
-}
-
 // ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
 
 static AdmValue aPlace(std::string& to)

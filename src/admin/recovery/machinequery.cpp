@@ -1,9 +1,9 @@
 // QUERY MACHINE, and the SQL tables of machines with what belongs to them.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/recovery/recoverycommands.h"
-#include "admin/recovery/recoverysql.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlatonce.h"
+#include "admin/sqltables.h"
+#include "command/admnames.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/drm.h"

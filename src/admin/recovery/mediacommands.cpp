@@ -1,9 +1,9 @@
 // Commands on recovery media, and the table DRMRECOVERYMEDIA.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/recovery/recoverycommands.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
+#include "command/admnames.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"

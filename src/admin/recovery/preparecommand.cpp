@@ -1,8 +1,10 @@
 // PREPARE: the recovery plan, made in the background.
 #include <atomic>
 
-#include "admin/admchange.h"
+#include "admin/deviceconfig/devconfig.h"
+#include "admin/storage/classoperands.h"
 #include "admin/storage/storagecommands.h"
+#include "command/admchange.h"
 #include "device/pvrclass.h"
 #include "drm/drmplan.h"
 #include "drm/drmprepare.h"
@@ -57,6 +59,12 @@ static AdmRc readSettings(const admCmdDesc& cmd, DrmSettings& settings)
     return !txn || drmReadSettings(txn, settings) ? admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED) : RC_OK;
 }
 
+static std::string describeClass(const DevClass& one)
+{
+    const DeviceTypeRow* const type = admDeviceType(one.type);
+    return type ? std::string("DEVTYPE=") + type->device.name + " " + type->describe(one) : "";
+}
+
 static AdmRc prepare(admCmdDesc& cmd)
 {
     const auto parms = std::make_shared<DrmPrParms>();
@@ -90,6 +98,8 @@ static AdmRc prepare(admCmdDesc& cmd)
     if (!primaryPools.empty()) parms->settings.primaryPools = primaryPools;
     if (!copyPools.empty()) parms->settings.copyPools = copyPools;
     parms->command = cmd.name;
+    parms->deviceConfig = ssMakeDevConfig;
+    parms->describeClass = describeClass;
 
     if (isRunning.exchange(true)) return admRefuse(cmd, RC_INUSE, DRM_PREPARE_ALREADY_RUNNING);
     const auto work = [](procStatus& status) {

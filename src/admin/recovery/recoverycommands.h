@@ -1,7 +1,7 @@
 // What the commands on machines and recovery media share.
 #pragma once
 
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "drm/drm.h"
 
 inline constexpr std::size_t drmLongestMachine = 64, drmLongestMedia = 30;
@@ -18,8 +18,3 @@ struct DrmLimit { // of a text, which a message tells when it is exceeded
 [[nodiscard]] AdmRc drmLockMedia(const admCmdDesc& cmd, tmTxnDesc* txn, RecoveryMedia& media);
 [[nodiscard]] AdmRc drmReply(const admCmdDesc& cmd, int tbRc);
 [[nodiscard]] AdmRc drmLock(const admCmdDesc& cmd, tmTxnDesc* txn, LockMode mode = LockMode::exclusive);
-
-// Names of what belongs together, in their order. TbRc
-[[nodiscard]] int drmNodesOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
-[[nodiscard]] int drmMediaOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
-[[nodiscard]] int drmMachinesOf(tmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names);

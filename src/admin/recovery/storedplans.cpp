@@ -1,18 +1,18 @@
 // QUERY RPFILE and QUERY RPFCONTENT: recovery plans that lie on other servers, from both sides, and the same for
 // SELECT.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
-#include "admin/recovery/recoverysql.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlatonce.h"
+#include "admin/sqltables.h"
 #include "admin/storage/storagecommands.h"
+#include "command/admnames.h"
 #include "drm/drmremote.h"
+#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/drm.h"
 #include "messages/export.h"
 #include "messages/output.h"
-#include "output/format.h"
 #include "session/signon/outbound.h"
 
 using Plans = std::vector<DrmStoredPlan>;

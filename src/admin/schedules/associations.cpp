@@ -1,9 +1,9 @@
 // DEFINE, DELETE and QUERY ASSOCIATION: which nodes of a domain run its schedules.
 #include <algorithm>
 
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/schedules/schedulecommands.h"
+#include "command/admnames.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"

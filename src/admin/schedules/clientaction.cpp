@@ -1,6 +1,6 @@
 // DEFINE CLIENTACTION: one schedule for each domain that has some of the nodes, and all of them or none.
-#include "admin/admnames.h"
 #include "admin/schedules/schedulecommands.h"
+#include "command/admnames.h"
 #include "messages/policy.h"
 #include "messages/schedule.h"
 #include "schedule/csactions.h"

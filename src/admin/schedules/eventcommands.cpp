@@ -1,14 +1,14 @@
 // QUERY EVENT and DELETE EVENT: what became of the windows of schedules.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/schedules/schedulecommands.h"
+#include "command/admnames.h"
+#include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"
 #include "messages/policy.h"
 #include "messages/schedule.h"
-#include "output/format.h"
 #include "schedule/csevents.h"
 
 // ---- QUERY EVENT ---------------------------------------------------------------------------------------------------

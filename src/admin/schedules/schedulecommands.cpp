@@ -2,9 +2,9 @@
 // schedule last, so only system authority may do that.
 #include "admin/schedules/schedulecommands.h"
 
-#include "admin/admnames.h"
 #include "admin/admneed.h"
 #include "command/admadmin.h"
+#include "command/admnames.h"
 #include "config/cc.h"
 #include "messages/admin.h"
 #include "messages/command.h"

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "schedule/csplan.h"
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
@@ -43,19 +43,6 @@ struct ScheduleOperands {
 };
 // Puts the operands into the schedule, which keeps what they leave out, and checks that it makes sense then.
 [[nodiscard]] AdmRc csApply(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew);
-
-// ---- Words of the stored codes -------------------------------------------------------------------------------------
-
-const char* csActionText(ScheduleAction action); // these three are keywords; "(?)"
-const char* csDayOfWeekText(std::uint32_t day);
-const char* csTimeUnitText(TimeUnit unit);
-
-enum class SetWords { forPeople, asKeywords };
-// The members of a set, divided by commas. What has no room ends in a plus sign.
-std::string csFormatMonths(const DaySet& set, SetWords words);
-std::string csFormatDaysOfMonth(const DaySet& set);
-std::string csFormatWeeksOfMonth(const DaySet& set, SetWords words);
-std::string csFormatDaysOfWeek(const DaySet& set, SetWords words);
 
 // The command of a schedule as this administrator may read it: there can be passwords in it.
 std::string csShownCommand(const Schedule& schedule, std::string_view administrator);

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "admin/schedules/schedulecommands.h"
+#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/schedule.h"
-#include "output/format.h"
 #include "schedule/cswindow.h"
 
 // ---- Sets ----------------------------------------------------------------------------------------------------------

@@ -1,15 +1,16 @@
 // QUERY SCHEDULE. The form MACRO gives the commands that define the schedules again.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
-#include "admin/profiles/managing.h"
+#include "admin/managing.h"
 #include "admin/schedules/schedulecommands.h"
 #include "command/admadmin.h"
+#include "command/admnames.h"
+#include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"
 #include "messages/policy.h"
 #include "messages/schedule.h"
-#include "output/format.h"
+#include "schedule/cswords.h"
 
 std::string csShownCommand(const Schedule& schedule, std::string_view administrator)
 {

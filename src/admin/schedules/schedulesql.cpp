@@ -1,13 +1,14 @@
 // Schedules, who has them and what became of them, as SQL tables.
 #include "admin/schedules/schedulecommands.h"
-#include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqlmanaged.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "command/admdirectory.h"
 #include "kernel/pattern.h"
 #include "messages/output.h"
 #include "schedule/csevents.h"
 #include "schedule/cssettings.h"
+#include "schedule/cswords.h"
 #include "sql/sqldate.h"
 
 // ---- Values --------------------------------------------------------------------------------------------------------

@@ -1,8 +1,8 @@
 // What the scheduler has planned, for whoever wonders why a schedule does not run.
-#include "admin/admchange.h"
 #include "admin/schedules/schedulecommands.h"
+#include "command/admchange.h"
 #include "command/admdirectory.h"
-#include "output/format.h"
+#include "kernel/format.h"
 #include "output/stream.h"
 #include "schedule/csmanager.h"
 #include "schedule/cssettings.h"

@@ -2,9 +2,9 @@
 // have changed.
 #include <algorithm>
 
-#include "admin/admchange.h"
 #include "admin/scripts/scripts.h"
 #include "admin/servers/servers.h"
+#include "command/admchange.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 

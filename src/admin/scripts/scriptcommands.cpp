@@ -3,8 +3,8 @@
 // under a name.
 #include <algorithm>
 
-#include "admin/admchange.h"
 #include "admin/scripts/scripts.h"
+#include "command/admchange.h"
 #include "command/admlock.h"
 #include "kernel/pkfile.h"
 #include "messages/command.h"

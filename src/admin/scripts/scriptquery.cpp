@@ -1,10 +1,10 @@
 // QUERY SCRIPT: for people as tables, and in two forms that make the script again: its bare lines, for the FILE of
 // DEFINE SCRIPT, and the commands that define it.
-#include "admin/admchange.h"
-#include "admin/admnames.h"
 #include "admin/admquery.h"
-#include "admin/profiles/managing.h"
+#include "admin/managing.h"
 #include "admin/scripts/scripts.h"
+#include "command/admchange.h"
+#include "command/admnames.h"
 #include "kernel/listfile.h"
 #include "kernel/paths.h"
 #include "kernel/pkfile.h"

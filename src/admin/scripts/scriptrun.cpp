@@ -4,17 +4,17 @@
 #include <algorithm>
 #include <atomic>
 
-#include "admin/admchange.h"
 #include "admin/scripts/scripts.h"
 #include "command/admadmin.h"
+#include "command/admchange.h"
 #include "command/admlock.h"
 #include "command/outcome.h"
 #include "kernel/admavail.h"
 #include "kernel/pkthread.h"
-#include "kernel/scheduled.h"
 #include "messages/command.h"
 #include "output/stream.h"
 #include "platform/point.h"
+#include "process/scheduled.h"
 
 // ---- Commands at the same time -------------------------------------------------------------------------------------
 

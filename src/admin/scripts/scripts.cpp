@@ -3,8 +3,8 @@
 
 #include <set>
 
-#include "admin/admnames.h"
 #include "command/admlock.h"
+#include "command/admnames.h"
 #include "kernel/strings.h"
 #include "platform/mutex.h"
 

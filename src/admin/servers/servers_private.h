@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "admin/admchange.h"
 #include "admin/servers/servers.h"
+#include "command/admchange.h"
 #include "command/admdirectory.h"
 #include "command/admmanaged.h"
 #include "db/table.h"

@@ -1,11 +1,10 @@
 // DEFINE, UPDATE and DELETE SERVER. The first two read their operands into a server's rows: new ones, or one after the
 // other of those that are changed.
-#include "admin/admnames.h"
 #include "admin/admneed.h"
 #include "admin/admoperand.h"
 #include "admin/servers/servers_private.h"
-#include "admin/servers/serversconfig.h"
 #include "command/admlock.h"
+#include "command/admnames.h"
 #include "command/admsettings.h"
 #include "device/pvrclass.h"
 #include "kernel/options.h"

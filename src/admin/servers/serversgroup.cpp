@@ -1,12 +1,12 @@
 // Server groups: names for several servers at once, to which commands can be sent. A group may hold other groups.
 #include <algorithm>
 
-#include "admin/admnames.h"
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
-#include "admin/profiles/managing.h"
+#include "admin/managing.h"
 #include "admin/servers/servers_private.h"
 #include "command/admlock.h"
+#include "command/admnames.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 

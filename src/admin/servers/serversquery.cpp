@@ -1,8 +1,8 @@
 // QUERY SERVER: what is known of other servers, for people, for programs, and as commands that define them again.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
-#include "admin/profiles/managing.h"
+#include "admin/managing.h"
 #include "admin/servers/servers_private.h"
+#include "command/admnames.h"
 #include "command/admsettings.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

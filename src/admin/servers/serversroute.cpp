@@ -8,8 +8,8 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
-#include "server/smissue.h"
 #include "session/signon/adminrelay.h"
+#include "session/smissue.h"
 
 // ---- Which servers -------------------------------------------------------------------------------------------------
 

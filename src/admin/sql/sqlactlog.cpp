@@ -1,6 +1,6 @@
 // The activity log and the summary as SQL tables. Both are found by time, so a question costs what it asks for.
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "command/admtables.h"
 
 namespace

@@ -1,11 +1,11 @@
 // Administrators as an SQL table.
 #include <algorithm>
 
-#include "admin/nodes/admemail.h"
-#include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqlmanaged.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "command/admdirectory.h"
+#include "command/admemail.h"
 #include "command/admsettings.h"
 #include "messages/admin.h"
 #include "messages/output.h"

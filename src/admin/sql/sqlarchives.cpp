@@ -1,6 +1,6 @@
 // Archives, object sets, and files that have migrated from their clients, as SQL tables.
 #include "admin/sql/sqlnoderows.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqltables.h"
 #include "db/icvolhist.h"
 #include "inventory/imlongname.h"
 #include "inventory/imobjectset.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <map>
 
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "command/admdirectory.h"
 #include "inventory/imbackuprows.h"
 #include "kernel/unicode.h"

@@ -2,9 +2,9 @@
 // thread uses.
 #include <list>
 
-#include "admin/admnames.h"
 #include "admin/admquery.h"
-#include "admin/sql/sqlcatalog.h"
+#include "admin/sqlcatalog.h"
+#include "command/admnames.h"
 #include "command/operands.h"
 #include "db/tm.h"
 #include "messages/admin.h"

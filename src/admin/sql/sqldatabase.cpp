@@ -1,40 +1,11 @@
 // The database, the recovery log and their volumes as SQL tables.
 #include "admin/database/backuptrigger.h"
 #include "admin/database/dbcommands.h"
-#include "admin/database/dbestimate.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
-#include "db/buf.h"
-#include "db/db.h"
-#include "db/ic.h"
+#include "admin/database/dbfigures.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "db/icvolhist.h"
-#include "log/log.h"
-#include "log/lvm.h"
 #include "messages/admin.h"
-
-namespace
-{
-struct Space { // pages
-    explicit Space(LvId volume)
-        : defined(lvmGetDefinedPages(volume)), allocated(lvmGetAllocatedPages(volume)),
-          volumes(lvmQueryVolumes(volume).size())
-    {
-    }
-    std::uint32_t defined, allocated;
-    std::size_t volumes;
-};
-struct DbRow : Space {
-    DbRow() : Space(lvDb) {}
-    DbUsage usage = dbGetUsage();
-    BufStats buffers = bufGetStats();
-    std::uint32_t changed = icGetChangedPages();
-    std::optional<ReorgEstimate> reorg = admGetReorgEstimate();
-};
-struct LogRow : Space {
-    LogRow() : Space(lvLog) {}
-    LogSpace log = logQuerySpace();
-};
-} // namespace
 
 template <typename Row> static std::vector<Row> oneRow() { return {Row()}; }
 template <LvId volume> static std::vector<LvmVolumeInfo> volumesOf() { return lvmQueryVolumes(volume); }
@@ -76,10 +47,10 @@ static SqlRecords<LvmVolumeInfo> volumeRecords(const char* name, std::vector<Lvm
 
 int sqlDeclareDatabase(SqlDb& db)
 {
-    using D = const DbRow&;
-    static const SqlRecords<DbRow> database{
+    using D = const AdmDbFigures&;
+    static const SqlRecords<AdmDbFigures> database{
         "DB",
-        oneRow<DbRow>,
+        oneRow<AdmDbFigures>,
         {{"AVAIL_SPACE_MB", [](D d) { return d.defined / pagesOfMB; }},
          {"CAPACITY_MB", [](D d) { return d.allocated / pagesOfMB; }},
          {"MAX_EXTENSION_MB", [](D d) { return (d.defined - d.allocated) / pagesOfMB; }},
@@ -104,10 +75,10 @@ int sqlDeclareDatabase(SqlDb& db)
          {"DB_REORG_EST_TIME", [](D d) { return d.reorg ? std::optional(d.reorg->made) : std::nullopt; }},
          {"USED_PERM_PAGES", [](D d) { return d.usage.pagesInUse; }}, // temporary ones are no part of these
          {"PERM_PAGE_LIMIT", [](D) { return nullptr; }}}};            // there is none
-    using L = const LogRow&;
-    static const SqlRecords<LogRow> log{
+    using L = const AdmLogFigures&;
+    static const SqlRecords<AdmLogFigures> log{
         "LOG",
-        oneRow<LogRow>,
+        oneRow<AdmLogFigures>,
         {{"AVAIL_SPACE_MB", [](L l) { return l.defined / pagesOfMB; }},
          {"CAPACITY_MB", [](L l) { return l.allocated / pagesOfMB; }},
          {"MAX_EXTENSION_MB", [](L l) { return (l.defined - l.allocated) / pagesOfMB; }},

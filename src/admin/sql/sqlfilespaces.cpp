@@ -1,7 +1,7 @@
 // Filespaces and virtual filespaces as SQL tables.
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
 #include "admin/sql/sqlnoderows.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqltables.h"
 #include "kernel/convert.h"
 
 // ---- The tables ----------------------------------------------------------------------------------------------------

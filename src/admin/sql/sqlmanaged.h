@@ -1,7 +1,7 @@
 // The column PROFILE: by which profiles an object has come to this managed server.
 #pragma once
 
-#include "admin/sql/sqlcatalog.h"
+#include "admin/sqlcatalog.h"
 #include "config/cc.h"
 
 template <typename Row> auto sqlProfilesOf(CcType type, std::string Row::*name)

@@ -2,9 +2,9 @@
 // The first row tells what the columns hold. Passwords and keys are never shown.
 #include <map>
 
-#include "admin/admchange.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
+#include "command/admchange.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "output/dump.h"

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "admin/sql/sqlcatalog.h"
+#include "admin/sqlcatalog.h"
 #include "command/admdirectory.h"
 #include "inventory/imtables.h"
 #include "output/displayname.h"

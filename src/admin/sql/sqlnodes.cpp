@@ -1,10 +1,10 @@
 // Nodes and their groups as SQL tables. Nodes come out of memory, so that a question about one of very many reads one.
-#include "admin/nodes/admemail.h"
-#include "admin/nodes/admproxy.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "bitfile/bfcollgrp.h"
 #include "command/admdirectory.h"
+#include "command/admemail.h"
+#include "command/admproxy.h"
 #include "command/admsettings.h"
 
 // ---- Values --------------------------------------------------------------------------------------------------------

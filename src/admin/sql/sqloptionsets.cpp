@@ -1,7 +1,7 @@
 // Client option sets and the options in them as SQL tables.
-#include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqlmanaged.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "command/admtables.h"
 #include "messages/output.h"
 

@@ -1,7 +1,7 @@
 // Policy as SQL tables: domains, sets, classes and the copy groups of both types.
-#include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqlmanaged.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "messages/admin.h"
 #include "messages/output.h"
 #include "messages/policy.h"

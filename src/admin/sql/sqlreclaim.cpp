@@ -1,6 +1,6 @@
 // The files that AUDIT RECLAIM has listed, as an SQL table.
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "inventory/imids.h"
 #include "inventory/imreclaim.h"
 #include "output/displayname.h"

@@ -1,7 +1,7 @@
 // Restores as an SQL table.
 #include "admin/inventory/restorelist.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 
 static std::vector<AdmRestore> list()
 {

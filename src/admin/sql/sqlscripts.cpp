@@ -1,7 +1,7 @@
 // Command scripts as SQL tables: their lines, and the scripts themselves.
-#include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqlmanaged.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "command/admadmin.h"
 #include "command/admtables.h"
 

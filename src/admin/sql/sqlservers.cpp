@@ -1,8 +1,8 @@
 // Other servers and their groups as SQL tables.
 #include "admin/servers/servers_private.h"
-#include "admin/sql/sqlcatalog.h"
 #include "admin/sql/sqlmanaged.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "messages/admin.h"
 #include "messages/output.h"
 

@@ -1,8 +1,8 @@
 // DEFINE, UPDATE and DELETE DEVCLASS.
-#include "admin/database/backuptrigger.h"
-#include "admin/devices/filelibraries.h"
 #include "admin/storage/classoperands.h"
+#include "admin/storage/filelibraries.h"
 #include "admin/storage/storagecommands.h"
+#include "admin/triggers.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 

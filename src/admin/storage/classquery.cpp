@@ -1,11 +1,11 @@
 // QUERY DEVCLASS, QUERY DIRSPACE and the table DEVCLASSES. The classes are read first and shown then. What a class has
 // no value for stays empty.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "admin/storage/classoperands.h"
 #include "admin/storage/storagecommands.h"
+#include "command/admnames.h"
 #include "device/tape/tapetypes.h"
 #include "messages/admin.h"
 #include "messages/device.h"

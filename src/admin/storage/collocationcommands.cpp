@@ -1,12 +1,12 @@
 // Commands on collocation groups and their members, and the table COLLOCGROUP.
 #include <algorithm>
 
-#include "admin/admnames.h"
 #include "admin/admquery.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcollgrp.h"
+#include "command/admnames.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/output.h"

@@ -9,8 +9,8 @@
 
 #include <optional>
 
-#include "admin/admchange.h"
 #include "admin/admoperand.h"
+#include "command/admchange.h"
 #include "platform/file.h"
 
 struct AdmCommandVolume {

@@ -1,13 +1,13 @@
 // QUERY CONTENT and the table CONTENTS: the objects on a volume, aggregates taken apart. One that the inventory has
 // just forgotten is passed over.
-#include "admin/admnames.h"
 #include "admin/admquery.h"
-#include "admin/inventory/fsnames.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/fsnames.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfquery.h"
+#include "command/admnames.h"
 #include "inventory/imlongname.h"
 #include "inventory/imresolve.h"
 #include "kernel/convert.h"

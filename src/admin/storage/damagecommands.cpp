@@ -2,10 +2,10 @@
 // that are too small for what they should hold.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
-#include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "output/stream.h"
+#include "process/process.h"
 
 static std::uint32_t high(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
 static std::uint32_t low(std::uint64_t id) { return static_cast<std::uint32_t>(id); }

@@ -3,23 +3,23 @@
 #include <algorithm>
 #include <atomic>
 
-#include "admin/admnames.h"
 #include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
-#include "admin/recovery/recoverysql.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlatonce.h"
+#include "admin/sqltables.h"
 #include "admin/storage/commandfile.h"
 #include "admin/storage/storagecommands.h"
+#include "command/admnames.h"
 #include "drm/drmmedia.h"
 #include "kernel/pattern.h"
-#include "kernel/process.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/drm.h"
 #include "messages/output.h"
+#include "process/process.h"
 #include "storage/ssmedia.h"
 
 using MediaState = SsMediaPlace;

@@ -1,6 +1,6 @@
 // QUERY MOUNT and DISMOUNT VOLUME.
-#include "admin/admnames.h"
 #include "admin/storage/storagecommands.h"
+#include "command/admnames.h"
 #include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
 #include "device/pvrmanager.h"

@@ -1,11 +1,11 @@
 // QUERY NODEDATA: on which tapes and the like the data of nodes lies.
 #include <algorithm>
 
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcollgrp.h"
 #include "bitfile/bfquery.h"
+#include "command/admnames.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"

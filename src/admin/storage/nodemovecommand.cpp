@@ -1,9 +1,9 @@
 // MOVE NODEDATA: whose data is to move, from where to where.
-#include "admin/admnames.h"
 #include "admin/admneed.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
+#include "command/admnames.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"

@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <set>
 
-#include "admin/admnames.h"
 #include "admin/admneed.h"
 #include "admin/admquery.h"
-#include "admin/inventory/fsnames.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/fsnames.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
+#include "command/admnames.h"
 #include "kernel/convert.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"

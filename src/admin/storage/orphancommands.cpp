@@ -2,12 +2,12 @@
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bforphans.h"
 #include "inventory/imids.h"
-#include "kernel/process.h"
+#include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/command.h"
-#include "output/format.h"
 #include "output/stream.h"
 #include "platform/mutex.h"
+#include "process/process.h"
 
 namespace
 {

@@ -2,13 +2,13 @@
 #include <algorithm>
 
 #include "admin/admneed.h"
-#include "admin/database/spacetriggers.h"
-#include "admin/recovery/recoverycommands.h"
+#include "admin/storage/spacetriggers.h"
 #include "admin/storage/storagecommands.h"
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
 #include "command/admtables.h"
-#include "drm/drmsettings.h"
+#include "command/drmsettings.h"
+#include "drm/drm.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -340,8 +340,8 @@ static AdmRc renamePool(admCmdDesc& cmd)
         if (const AdmRc rc = admMovePoolTrigger(cmd, change, from, to)) return rc;
         if (const AdmAnswer answer = moveRights(change, from, to)) return admReply(cmd, answer);
         if (const AdmAnswer answer = pmRenamePool(change, from, to)) return admReply(cmd, answer);
-        if (const AdmRc rc = drmLock(cmd, change)) return rc;
-        return drmReply(cmd, drmRenamePool(change, from, to));
+        if (drmLockUniverse(change, LockMode::exclusive)) return admReply(cmd, admLockConflict);
+        return admReply(cmd, admAnswerOfTable(drmRenamePool(change, from, to)));
     });
 }
 

@@ -2,14 +2,14 @@
 // deletes pools waits for whoever reads the answer.
 #include <algorithm>
 
-#include "admin/admnames.h"
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfquery.h"
+#include "command/admnames.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"

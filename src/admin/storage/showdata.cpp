@@ -1,10 +1,10 @@
 // SHOW commands for stored data: in which aggregates an object is, where its copies lie, and which of them are damaged.
-#include "admin/admnames.h"
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcollgrp.h"
 #include "bitfile/bfquery.h"
 #include "bitfile/bfshred.h"
+#include "command/admnames.h"
 #include "messages/admin.h"
 #include "storage/disk/ds.h"
 

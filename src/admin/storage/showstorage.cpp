@@ -1,7 +1,7 @@
 // SHOW commands for storage pools and their volumes: what they are, who uses them and who waits.
-#include "admin/admnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
+#include "command/admnames.h"
 #include "device/pvr.h"
 #include "kernel/options.h"
 #include "policy/pmpools.h"

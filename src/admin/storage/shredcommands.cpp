@@ -1,7 +1,7 @@
 // SHRED DATA, QUERY SHREDSTATUS, and the table SHREDSTATUS.
 #include "admin/admquery.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfshred.h"
 #include "messages/admin.h"

@@ -1,9 +1,9 @@
 // RECREATE BITVECTORS: disk volumes whose maps of free blocks are lost get new ones. A repair like this is for servers
 // that must go on working; the start mode AUDITDB compares all maps with what lies on the volumes.
 #include "admin/storage/storagecommands.h"
-#include "kernel/process.h"
 #include "messages/admin.h"
 #include "output/outmsg.h"
+#include "process/process.h"
 #include "storage/disk/ds.h"
 
 namespace

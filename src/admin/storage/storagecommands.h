@@ -1,15 +1,16 @@
 // What the commands on storage pools and volumes share.
 #pragma once
 
-#include "admin/admchange.h"
+#include "admin/admoperand.h"
 #include "bitfile/bf.h"
+#include "command/admchange.h"
 #include "output/table.h"
 #include "storage/ss.h"
 #include "storage/ssformat.h"
 
 struct PoolWork;
 
-inline constexpr std::size_t ssLongestName = 30, ssLongestVolName = 1024;
+inline constexpr std::size_t ssLongestName = 30;
 
 // How the storage services' answers are told that any of these commands can get; the others are the command's own.
 [[nodiscard]] AdmRc ssReply(const admCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> replies = {},

@@ -9,15 +9,15 @@
 #include "inventory/imresolve.h"
 #include "inventory/imretention.h"
 #include "kernel/admavail.h"
-#include "kernel/process.h"
+#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
 #include "messages/device.h"
-#include "output/format.h"
 #include "output/stream.h"
 #include "platform/point.h"
+#include "process/process.h"
 #include "storage/sequential/asretention.h"
 
 namespace

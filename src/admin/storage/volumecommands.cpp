@@ -4,7 +4,6 @@
 
 #include "admin/storage/storagecommands.h"
 #include "device/pvr.h"
-#include "kernel/fmtvol.h"
 #include "kernel/paths.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
@@ -14,6 +13,7 @@
 #include "messages/schedule.h"
 #include "messages/storage.h"
 #include "platform/file.h"
+#include "process/fmtvol.h"
 
 // ---- DEFINE VOLUME -------------------------------------------------------------------------------------------------
 

@@ -1,20 +1,20 @@
 // DELETE VOLUME. An empty volume goes at once. One that holds data is emptied by a process first, when that is wanted:
 // in small transactions, so that whatever ends it, only whole objects are gone.
-#include "admin/inventory/fsnames.h"
+#include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfdelvol.h"
 #include "bitfile/bfquery.h"
 #include "bitfile/bfshred.h"
 #include "inventory/imdelete.h"
-#include "kernel/process.h"
+#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/storage.h"
-#include "output/format.h"
 #include "platform/point.h"
+#include "process/process.h"
 #include "storage/ssmedia.h"
 
 namespace

@@ -2,11 +2,11 @@
 // waits for whoever reads the answer.
 #include <algorithm>
 
-#include "admin/admnames.h"
 #include "admin/admquery.h"
-#include "admin/sql/sqlcatalog.h"
-#include "admin/sql/sqltables.h"
+#include "admin/sqlcatalog.h"
+#include "admin/sqltables.h"
 #include "admin/storage/storagecommands.h"
+#include "command/admnames.h"
 #include "device/pvrclass.h"
 #include "kernel/paths.h"
 #include "kernel/pattern.h"

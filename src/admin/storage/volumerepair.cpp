@@ -2,11 +2,11 @@
 // time takes the volumes in the order of their ids. One that was ended begins the next time where it stopped.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
-#include "kernel/process.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/storage.h"
 #include "output/outmsg.h"
+#include "process/process.h"
 
 // ---- Where to begin ------------------------------------------------------------------------------------------------
 

@@ -2,8 +2,8 @@
 // is checked by itself, and DAUDIT looks at them together.
 #include <atomic>
 
-#include "admin/admchange.h"
 #include "admin/web/webcommands.h"
+#include "command/admchange.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/web.h"

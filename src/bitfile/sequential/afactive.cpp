@@ -1,7 +1,7 @@
 // Active-data pools have copies of active backups. A version that is active no longer leaves them: at once when it lies
 // alone, else when its volume is written anew, for which each volume knows how much of it is still wanted.
 #include "bitfile/bf_private.h"
-#include "inventory/imdelete.h"
+#include "bitfile/bfinventory.h"
 #include "storage/sequential/as.h"
 
 static constexpr std::uint32_t thisServer = 0;
@@ -19,11 +19,7 @@ static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part) // by 
 
 // ---- Whole copies --------------------------------------------------------------------------------------------------
 
-bool AfIsActive(tmTxnDesc* txn, std::uint64_t id)
-{
-    ImState state;
-    return imGetActiveInactiveState(txn, id, state) == imOk && state == ImState::active;
-}
+bool AfIsActive(tmTxnDesc* txn, std::uint64_t id) { return bfInventory().isActive(txn, id); }
 
 static BfRc findInactivePart(tmTxnDesc* txn, std::uint64_t id, double& part)
 {

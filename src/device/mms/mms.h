@@ -21,8 +21,8 @@
 #include "device/mms/mmstables.h"
 #include "device/pvrclass.h"
 #include "device/scsi/scsidevice.h"
+#include "kernel/message.h"
 #include "kernel/pkthread.h"
-#include "output/message.h"
 
 enum MmsRc : int { // fixed: shown by traces
     mmsOk = 0,

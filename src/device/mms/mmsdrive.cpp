@@ -3,7 +3,7 @@
 #include <cerrno>
 #include <set>
 
-#include "admin/events/actsummary.h" // one table for what everybody has done
+#include "command/actsummary.h"
 #include "db/tmwaits.h"
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsinventory.h"

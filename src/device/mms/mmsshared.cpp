@@ -15,7 +15,6 @@
 #include "messages/output.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
-#include "storage/ss.h" // this server may use the volume itself
 
 static std::string nameOf(const std::string& server) { return server.empty() ? admGetServerName() : server; }
 static bool isThisServer(const std::string& server) { return nameOf(server) == admGetServerName(); }
@@ -98,7 +97,7 @@ MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string
     std::string recorded;
     if (const MmsRc rc = MmsFindRemoteOwner(txn, volume, recorded)) return rc;
     if (!recorded.empty()) return recorded == nameOf(server) || isNobody(recorded) ? mmsOk : mmsOwnerRefused;
-    return isThisServer(server) || !ssCheckVolumeFree(txn, volume, true) ? mmsOk : mmsOwnerRefused;
+    return isThisServer(server) || !MmsGetPools().isUsed(txn, volume, true) ? mmsOk : mmsOwnerRefused;
 }
 
 MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server)
@@ -115,7 +114,7 @@ MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::strin
 
 MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status, const std::string& owner)
 {
-    if (status == LibVolumeStatus::scratch) return ssCheckVolumeFree(txn, volume, true) ? mmsWrongStatus : mmsOk;
+    if (status == LibVolumeStatus::scratch) return MmsGetPools().isUsed(txn, volume, true) ? mmsWrongStatus : mmsOk;
     const MmsRc rc = owner.empty() ? mmsOk : MmsCheckOwner(txn, volume, owner);
     if (rc == mmsOwnerRefused) outMsgf(MMS_WRONG_OWNER_NAME, volume, owner);
     return rc;

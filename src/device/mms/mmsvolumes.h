@@ -13,3 +13,14 @@ bool MmsIsVolumeUsed(const std::string& volume);
 std::string MmsLocationOf(const std::string& volume);
 // Those of its pools and of its volume history that belong into the library.
 [[nodiscard]] MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes);
+
+// What those know of volumes who store data on them. They say so before the start.
+struct MmsPools {
+    // Whether somebody counts on what is on it, or that cannot be found out; without a transaction, in a start mode,
+    // files tell. Until the transaction ends nobody else takes it, nor anybody at all unless the caller does.
+    bool (*isUsed)(tmTxnDesc* txn, const std::string& volume, bool takes);
+    std::string (*locationOf)(tmTxnDesc* txn, const std::string& volume);
+    MmsRc (*list)(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes); // of the pools there
+};
+void MmsSetPools(const MmsPools& pools);
+const MmsPools& MmsGetPools();

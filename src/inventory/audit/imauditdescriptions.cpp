@@ -4,9 +4,9 @@
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imaudit.h"
 #include "inventory/imdescription.h"
-#include "kernel/process.h"
 #include "messages/command.h"
 #include "messages/inventory.h"
+#include "process/process.h"
 
 static constexpr std::uint16_t notLookedUp = 0xF0F0;
 

@@ -16,8 +16,8 @@
 #include "bitfile/bf.h"
 #include "command/admnode.h"
 #include "inventory/im.h"
-#include "kernel/process.h"
 #include "movement/toc/toc.h"
+#include "process/process.h"
 
 inline constexpr std::string_view nasImageHigh = "/NAS/", nasImageLow = "IMAGE", nasMirrorLow = "SNAPMIRROR"; // fixed
 

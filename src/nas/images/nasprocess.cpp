@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <deque>
 
-#include "admin/events/actsummary.h" // every process leaves a row there
+#include "command/actsummary.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
 #include "movement/moveprocess.h"

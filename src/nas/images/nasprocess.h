@@ -3,9 +3,9 @@
 #pragma once
 
 #include "inventory/im.h"
+#include "kernel/message.h"
 #include "nas/images/nasimage.h"
 #include "nas/ndmp/ndmp.h"
-#include "output/message.h"
 
 struct NasWords { // of one kind of work
     const char* name;

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <map>
 
-#include "admin/admchange.h"
+#include "command/admchange.h"
 #include "command/admdirectory.h"
 #include "kernel/options.h"
 #include "kernel/product.h"

@@ -217,3 +217,15 @@ void admElHalt(ReceiverSet receivers)
     while (std::any_of(std::begin(begun.threads), std::end(begun.threads), runs))
         if (!begun.ended.waitUntil(begun.mutex, until)) return;
 }
+
+std::string_view admElReceiverName(int receiver)
+{
+    return receiver >= 0 && receiver < receiverCount ? receiverTypes[receiver].name : std::string_view();
+}
+
+std::optional<int> admElLookupReceiver(std::string_view name)
+{
+    for (int receiver = 0; receiver < receiverAny; receiver++)
+        if (receiver != receiverAdmin && name == receiverTypes[receiver].name) return receiver;
+    return std::nullopt;
+}

@@ -6,8 +6,8 @@
 #include <functional>
 #include <memory>
 
+#include "kernel/message.h"
 #include "kernel/pkthread.h"
-#include "output/message.h"
 #include "platform/socket.h"
 
 struct AcceptorKind {

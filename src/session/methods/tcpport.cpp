@@ -1,5 +1,5 @@
 // The ports of the network methods.
-#include "kernel/optionchange.h"
+#include "command/optionchange.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/trace.h"

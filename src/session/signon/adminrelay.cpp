@@ -3,9 +3,9 @@
 #include <cstring>
 #include <map>
 
+#include "command/admremote.h"
 #include "command/rc.h"
 #include "kernel/options.h"
-#include "lanfree/smattrs.h" // the server tells the session's key
 #include "messages/session.h"
 #include "output/stream.h"
 #include "session/signon/outbound_private.h"
@@ -84,7 +84,9 @@ int smProveAtServer(SESSDESC& client)
     bool mustProve = false;
     const auto server = std::make_shared<SmServSess>(asHimself(client));
     if (const int rc = prove(client, *server, mustProve)) return rc;
-    if (mustProve && !smAskSessionKey(client.id, client.key)) return refuse(client, SESS_REFU_SERVER_AWAY);
+    AdmRemote* const accounts = admRemote();
+    if (mustProve && (!accounts || accounts->sessionKey(client.id, client.key)))
+        return refuse(client, SESS_REFU_SERVER_AWAY);
     server->sess->key = client.key;
     const Locked locked(mutex);
     relays[client.sessNum] = server;

@@ -1,7 +1,7 @@
 // The parts of the sign-on to another server.
 #pragma once
 
-#include "output/message.h"
+#include "kernel/message.h"
 #include "session/signon/outbound.h"
 
 struct OpenModeRow {

@@ -3,11 +3,10 @@
 #include <bit>
 #include <utility>
 
-#include "admin/nodes/admproxy.h" // who may act for others
 #include "command/admadmin.h"
+#include "command/admproxy.h"
 #include "command/admsettings.h"
 #include "db/tm.h"
-#include "inventory/imfs.h" // knows what the older clients of a node could not read
 #include "kernel/admavail.h"
 #include "messages/schedule.h"
 #include "messages/session.h"
@@ -37,7 +36,7 @@ static bool hasUnicodeNames(const SESSDESC& sess)
 {
     const std::optional<std::uint32_t> node = admGetNodeId(sess.id);
     tmTxn txn(HERE);
-    return node && (!txn || imNodeHasUnicodeFs(txn, *node));
+    return node && (!txn || admInventory().hasUnicodeFs(txn, *node));
 }
 
 static SignOnCode smCheckNodeConversion(const SESSDESC& sess)

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "command/admnode.h"
-#include "output/message.h"
+#include "kernel/message.h"
 #include "session/session.h"
 
 // The generation of the protocol that this server speaks. Peers choose by it what they send, so it is not the version

@@ -4,10 +4,10 @@
 
 #include <utility>
 
+#include "kernel/check.h"
 #include "kernel/crc.h"
 #include "kernel/options.h"
 #include "messages/session.h"
-#include "output/check.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "session/data/smstream.h"

@@ -4,7 +4,7 @@
 #include <array>
 #include <cstring>
 
-#include "output/check.h"
+#include "kernel/check.h"
 #include "session/verbs/verbinfo.h"
 #include "session/verbs/verbs.h"
 #include "session/verbs/verbtable.h"

@@ -3,7 +3,6 @@
 #include <functional>
 
 #include "command/admsettings.h"
-#include "inventory/imfs.h" // the type of such filespaces
 #include "kernel/pattern.h"
 #include "kernel/product.h"
 #include "messages/policy.h"

@@ -13,6 +13,7 @@
 #include "session/signon/outbound.h"
 
 inline constexpr const char* smVolumeFilespace = "KORB.SERVER";
+inline constexpr const char* imServerFsType = "KORB_FS"; // of such filespaces
 
 // ---- What stands with an archive -----------------------------------------------------------------------------------
 

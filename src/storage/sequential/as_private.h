@@ -10,7 +10,7 @@
 #include <set>
 
 #include "device/pvr.h"
-#include "kernel/media.h"
+#include "process/media.h"
 #include "storage/sequential/as.h"
 #include "storage/ss_private.h"
 #include "storage/ssbackground.h"

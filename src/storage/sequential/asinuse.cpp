@@ -6,8 +6,8 @@
 #include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
 #include "kernel/options.h"
-#include "kernel/process.h"
 #include "messages/storage.h"
+#include "process/process.h"
 #include "storage/sequential/as_private.h"
 
 static pkMutex mutex("&ASV->usesMutex");

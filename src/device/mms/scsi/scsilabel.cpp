@@ -2,10 +2,10 @@
 // has written is never overwritten.
 #include "device/mms/mmsrequest.h"
 #include "device/mms/scsi/scsilibrary.h"
-#include "kernel/process.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
+#include "process/process.h"
 
 static constexpr const char* operation = "LABEL LIBVOLUME";
 

@@ -3,9 +3,9 @@
 #include <list>
 
 #include "device/mms/share/sharelibrary.h"
-#include "kernel/process.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
+#include "process/process.h"
 
 static pkMutex mutex("&MMSV->managers");
 static std::multimap<std::string, ServerSession> idle GUARDED_BY(mutex); // by the manager's name

@@ -1,0 +1,177 @@
+// Reads the device configuration files. A statement counts by what it is about, whether it begins with SET or with
+// DEFINE. What no component takes from the files yet is passed over. Statements can hold passwords, so that messages
+// tell their line and not their text.
+#include "admin/deviceconfig/devconfig.h"
+
+#include "admin/deviceconfig/serversconfig.h"
+#include "admin/devices/librarycommands.h"
+#include "admin/devices/pathconfig.h"
+#include "admin/storage/classoperands.h"
+#include "command/admsettings.h"
+#include "command/operands.h"
+#include "command/scriptline.h"
+#include "kernel/options.h"
+#include "kernel/paths.h"
+#include "kernel/secretoptions.h"
+#include "kernel/strings.h"
+#include "messages/command.h"
+#include "messages/device.h"
+#include "messages/storage.h"
+#include "output/outmsg.h"
+#include "platform/file.h"
+
+// ---- This process itself -------------------------------------------------------------------------------------------
+
+static AdmRc setName(admCmdDesc& cmd)
+{
+    ServerIdentity own = admGetIdentity();
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(own.serverName)})) return rc;
+    admTakeIdentity(own);
+    return RC_OK;
+}
+
+static AdmRc setPassword(admCmdDesc& cmd)
+{
+    ServerIdentity own = admGetIdentity();
+    AdmSecret password;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(password.text, SIZE_MAX)})) return rc;
+    if (const AdmAnswer answer = admReadFilePassword(password.text, own.serverName, own.serverPassword))
+        return admReply(cmd, answer);
+    admTakeIdentity(own);
+    return RC_OK;
+}
+
+template <std::string ServerIdentity::*field, std::size_t longest> static AdmRc setAddress(admCmdDesc& cmd)
+{
+    ServerIdentity own = admGetIdentity();
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(own.*field, longest)})) return rc;
+    admTakeIdentity(own);
+    return RC_OK;
+}
+
+// ---- Device classes ------------------------------------------------------------------------------------------------
+
+// In memory only: the catalogue lies in the database.
+static AdmRc defineClass(admCmdDesc& cmd)
+{
+    ClassOperands operands;
+    ClassChanges attributes;
+    ClassDefinition one;
+    if (const AdmRc rc = admReadClassOperands(cmd, operands)) return rc;
+    if (const AdmRc rc = admDescribeNewClass(cmd, operands, attributes)) return rc;
+    for (const DevClassPointer& other : pvrAllDevClasses()) one.id = std::max(one.id, other->id);
+    one.id++;
+    one.name = operands.name;
+    attributes.apply(one);
+    pvrPutDevClass(ssToDevClass(one));
+    return RC_OK;
+}
+
+// The restored database has passwords that were enciphered with it.
+static AdmRc takePasswordKey(admCmdDesc& cmd)
+{
+    if (cmd.tokens.size() < 3) return RC_SYNTAX;
+    const std::string& key = cmd.tokens[2].text;
+    if (key == secretOptions.passwordKey.get()) return RC_OK;
+    secretOptions.passwordKey.set(key);
+    return fileReplace(psInInstance(passwordKeyFile), key) ? RC_ERROR : RC_OK;
+}
+
+// ---- Statements ----------------------------------------------------------------------------------------------------
+
+struct ConfigStatement {
+    const char* object;
+    unsigned least; // shortest abbreviation
+    AdmRc (*take)(admCmdDesc&);
+};
+static constexpr auto setHighAddress = setAddress<&ServerIdentity::highAddress, 64>;
+static constexpr auto setLowAddress = setAddress<&ServerIdentity::lowAddress, 32>;
+static constexpr ConfigStatement statements[] = {
+    {"DEVCLASS", 3, defineClass},         {"LIBRARY", 4, admDefineLibraryFromConfig},
+    {"PATH", 2, admDefinePathFromConfig}, {"DRIVE", 2, admDefineDriveFromConfig},
+    {"SERVERNAME", 7, setName},           {"STANAME", 4, setName},
+    {"PASSWORDKEY", 9, takePasswordKey},  {"SERVERPASSWORD", 7, setPassword},
+    {"STAPASSWORD", 7, setPassword},      {"SERVERHLADDRESS", 7, setHighAddress},
+    {"STAHLADDRESS", 7, setHighAddress},  {"SERVERLLADDRESS", 7, setLowAddress},
+    {"STALLADDRESS", 7, setLowAddress},   {"SERVER", 4, admDefineServerFromConfig},
+};
+
+static const ConfigStatement* findStatement(const std::vector<admToken>& tokens)
+{
+    const std::string verb = strUpper(tokens[0].text);
+    if (tokens.size() < 2 || (!strAbbrevMatch(verb, "SET", 3) && !strAbbrevMatch(verb, "DEFINE", 3))) return nullptr;
+    const std::string object = strUpper(tokens[1].text);
+    for (const ConfigStatement& statement : statements)
+        if (strAbbrevMatch(object, statement.object, statement.least)) return &statement;
+    return nullptr;
+}
+
+bool ssIsDevConfig(std::string_view start)
+{
+    std::vector<admToken> tokens;
+    const std::string word(strNextWord(start));
+    if (word.starts_with("/*")) return true;
+    return admTokenizeCommand(word + " " + std::string(strNextWord(start)), tokens) == TokenRc::ok && !tokens.empty() &&
+           findStatement(tokens);
+}
+
+static bool isPassedOver(const ConfigStatement& statement, const admCmdDesc& cmd, const std::string& deviceClass)
+{
+    if (statement.take != defineClass) return !statement.take;
+    return cmd.tokens.size() < 3 || strUpper(cmd.tokens[2].text) != deviceClass || pvrFindDevClass(deviceClass);
+}
+
+static bool isOfOtherClass(std::string_view text, const std::string& deviceClass)
+{
+    const std::string verb = strUpper(strNextWord(text)), object = strUpper(strNextWord(text));
+    return strAbbrevMatch(verb, "DEFINE", 3) && strAbbrevMatch(object, "DEVCLASS", 3) &&
+           strUpper(strNextWord(text)) != deviceClass;
+}
+
+static bool take(const ScriptCommand& line, const std::string& file, const std::string& deviceClass)
+{
+    admCmdDesc cmd;
+    cmd.text = line.text;
+    const bool isReadable = admTokenizeCommand(cmd.text, cmd.tokens) == TokenRc::ok && !cmd.tokens.empty();
+    if (!isReadable && isOfOtherClass(cmd.text, deviceClass)) return true; // older servers wrote longer ones
+    const ConfigStatement* const statement = isReadable ? findStatement(cmd.tokens) : nullptr;
+    if (statement) cmd.name = strUpper(cmd.tokens[0].text) + " " + statement->object;
+    if (statement && (isPassedOver(*statement, cmd, deviceClass) || statement->take(cmd) == RC_OK)) return true;
+    if (statement)
+        outMsgf(INV_OPTIONS_STMT, cmd.name, file);
+    else
+        outMsgf(INV_OPTIONS_KEYWORD, file);
+    outMsgf(OPTIONS_PRT_LINE, line.line);
+    return false;
+}
+
+// ---- Files ---------------------------------------------------------------------------------------------------------
+
+static bool readFile(const std::string& file, const std::string& deviceClass)
+{
+    AdmSecret content;
+    if (fileReadAll(psInInstance(file), content.text)) return false;
+    ScriptReader reader;
+    int number = 0;
+    for (std::size_t at = 0; at < content.text.size();) {
+        const std::size_t end = std::min(content.text.find('\n', at), content.text.size());
+        if (end > at && content.text[end - 1] == '\\') content.text[end - 1] = '-'; // both join the next line
+        reader.take(++number, std::string_view(content.text).substr(at, end - at));
+        admTakeLibVolumeLine(std::string_view(content.text).substr(at, end - at));
+        at = end + 1;
+    }
+    for (const ScriptCommand& line : reader.end())
+        if (!take(line, file, deviceClass)) return false;
+    return true;
+}
+
+int ssReadDevConfig(const std::string& deviceClass)
+{
+    const std::vector<std::string> files = options.deviceConfigFiles.get();
+    for (const std::string& file : files) {
+        if (readFile(file, deviceClass)) return 0;
+        if (file != files.back()) outMsgf(SS_DEVCONFIG_SKIPPED, file);
+    }
+    outMsgf(SS_DEVCONFIG_READ_ERROR_ALL);
+    return 1;
+}

@@ -1,0 +1,124 @@
+// A file is always written as a whole, and one after the other, so that the last one tells the latest. Memory holds all
+// that stands in it: nobody waits here for an open transaction.
+#include "admin/deviceconfig/devconfig.h"
+#include "admin/deviceconfig/serversconfig.h"
+#include "admin/devices/librarycommands.h"
+#include "admin/storage/classoperands.h"
+#include "admin/storage/storagecommands.h"
+#include "kernel/listfile.h"
+#include "kernel/options.h"
+#include "kernel/paths.h"
+#include "kernel/secretoptions.h"
+#include "messages/admin.h"
+#include "messages/output.h"
+#include "messages/storage.h"
+#include "nas/nacatalogue.h"
+#include "platform/file.h"
+#include "platform/mutex.h"
+
+// ---- The text ------------------------------------------------------------------------------------------------------
+
+std::string ssMakeDevConfig()
+{
+    std::string text = "/* " + outGetMsgText(DC_TITLE) + " */\n";
+    if (const std::string key = secretOptions.passwordKey.get(); !key.empty()) text += "SET PASSWORDKEY " + key + "\n";
+    for (const DevClassPointer& one : pvrAllDevClasses())
+        if (const std::string command = admDefineClassText(*one); !command.empty()) text += command + "\n";
+    return text + admServerConfigLines() + admLibraryConfigLines() + naConfigLines();
+}
+
+// ---- Files ---------------------------------------------------------------------------------------------------------
+
+static pkMutex writing{"&devConfig->writing"};
+
+// Only the owner may read it: it holds passwords.
+static bool write(const std::string& path, const std::string& text) REQUIRES(writing)
+{
+    File old;
+    if (fileExists(path) && (old.open(path, fileWrite) || old.makePrivate())) {
+        outMsgf(SS_DEVCONFIG_OPEN_FAILED, path);
+        return false;
+    }
+    const int error = psWriteList(path, text, ssIsDevConfig);
+    if (error) outMsgf(error == EEXIST ? FMT_FILE_EXISTS : SS_DEVCONFIG_FLUSH_ERROR, path);
+    return !error;
+}
+
+bool ssWriteDevConfigFile(const std::string& file)
+{
+    const Locked locked(writing);
+    return write(psInInstance(file), ssMakeDevConfig());
+}
+
+static DevConfigRc forAllFiles(bool (*work)(const std::string& file, const std::string& lines),
+                               const std::string& lines = {})
+{
+    const std::vector<std::string> files = options.deviceConfigFiles.get();
+    if (files.empty()) {
+        outMsgf(SS_DEVCONFIG_FLUSH_NOFILES);
+        return DevConfigRc::noFiles;
+    }
+    DevConfigRc rc = DevConfigRc::written;
+    for (const std::string& file : files)
+        if (!work(file, lines)) rc = DevConfigRc::failed;
+    return rc;
+}
+
+DevConfigRc ssWriteDevConfig()
+{
+    return forAllFiles([](const std::string& file, const std::string&) { return ssWriteDevConfigFile(file); });
+}
+
+static bool addTo(const std::string& file, const std::string& lines)
+{
+    const Locked locked(writing);
+    const std::string path = psInInstance(file);
+    std::string text;
+    if (fileExists(path) && fileReadAll(path, text)) {
+        outMsgf(SS_DEVCONFIG_OPEN_FAILED, path);
+        return false;
+    }
+    if (!text.empty() && text.back() != '\n') text += '\n';
+    if (!write(path, text + lines)) return false;
+    outMsgf(SS_DEVCONFIG_FLUSH_FILE, path);
+    return true;
+}
+
+DevConfigRc ssAddToDevConfig(const std::string& lines)
+{
+    outMsgf(SS_DEVCONFIG_FLUSH);
+    return forAllFiles(addTo, lines);
+}
+
+// ---- BACKUP DEVCONFIG ----------------------------------------------------------------------------------------------
+
+static AdmRc backUpAll(const admCmdDesc& cmd)
+{
+    switch (ssWriteDevConfig()) {
+    case DevConfigRc::written:
+        outTextf(cmd.out, ADM_DEVCONFIG_ALL_WRITTEN, cmd.name);
+        return RC_OK;
+    case DevConfigRc::noFiles:
+        return admRefuse(cmd, RC_SYNTAX, ADM_DEVCONFIG_NONE_CONFIGURED);
+    case DevConfigRc::failed:
+        break;
+    }
+    return admRefuse(cmd, RC_ERROR, ADM_DEVCONFIG_FILE_ERROR_ONE);
+}
+
+static AdmRc backUpDevConfig(admCmdDesc& cmd)
+{
+    std::vector<std::string> files;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILENAMES", 1, aFileList(files)}})) return rc;
+    if (files.empty()) return backUpAll(cmd);
+    AdmRc rc = RC_OK;
+    for (const std::string& file : files)
+        if (ssWriteDevConfigFile(file))
+            outTextf(cmd.out, ADM_DEVCONFIG_WRITTEN, cmd.name, file);
+        else
+            rc = admRefuse(cmd, RC_OFILEOPEN, ADM_DEVCONFIG_FILE_ERROR, file);
+    return rc;
+}
+
+static constexpr AdmCommandRow rows[] = {{"BACKUP DEVCONFIG", backUpDevConfig}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

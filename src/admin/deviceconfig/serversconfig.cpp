@@ -1,0 +1,176 @@
+// Passwords stand enciphered in all of these files, since more people can read them than the database.
+#include "admin/deviceconfig/serversconfig.h"
+
+#include "admin/admneed.h"
+#include "admin/deviceconfig/devconfig.h"
+#include "admin/servers/servers_private.h"
+#include "command/admchange.h"
+#include "command/admsettings.h"
+#include "command/optionfile.h"
+#include "kernel/options.h"
+#include "kernel/paths.h"
+#include "kernel/strings.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/storage.h"
+#include "output/console.h"
+#include "platform/crypto.h"
+#include "platform/file.h"
+
+// ---- Lines ---------------------------------------------------------------------------------------------------------
+
+// Between quotes where it would not be read as it is: a dash at the end of a line joins the next one to it.
+static std::string asWord(const std::string& text)
+{
+    return text.find_first_of("\"'") == text.npos && !text.ends_with("-") ? text : admQuote(text);
+}
+
+static std::string definitionOf(const ServerDefinition& server)
+{
+    std::string line = "DEFINE SERVER " + server.name + " COMMMETHOD=TCPIP HLADDRESS=" + asWord(server.highAddress) +
+                       " LLADDRESS=" + asWord(server.lowAddress);
+    if (!server.nodePassword.empty()) {
+        line += " NODENAME=" + (server.nodeName.empty() ? admGetServerName() : server.nodeName);
+        line += " PASSWORD=" + admFilePassword(server.nodePassword, server.name);
+    }
+    if (!server.password.empty()) line += " SERVERPASSWORD=" + admFilePassword(server.password, server.name);
+    if (!server.key.empty()) line += " SERVERKEY=" + admFilePassword(server.key, server.name);
+    return line + "\n";
+}
+
+std::string admServerConfigLines()
+{
+    std::string lines;
+    for (const auto& entry : serverDirectory.all()) {
+        ServerDefinition server;
+        if (admLookupServer(entry->name, server)) {
+            outMsgf(ADM_VVOLS_DEVCONFIG_WRITE_SKIP, entry->name);
+            continue;
+        }
+        admReleaseServer(entry->name);
+        lines += definitionOf(server);
+        for (std::string* const password : {&server.password, &server.nodePassword})
+            wipeMemory(std::as_writable_bytes(std::span(*password)));
+    }
+    const ServerSettings own = admGetSettings();
+    lines += "SET SERVERNAME " + asWord(own.serverName) + "\n";
+    if (!own.serverPassword.empty())
+        lines += "SET SERVERPASSWORD " + admFilePassword(own.serverPassword, own.serverName) + "\n";
+    return lines;
+}
+
+// ---- Reading them --------------------------------------------------------------------------------------------------
+
+static AdmAnswer takePassword(const std::string& text, ServerEntry& server, std::string& bytes, std::uint8_t& cipher)
+{
+    AdmSecret password;
+    StoredPassword stored;
+    if (text.empty()) return admOk;
+    if (const AdmAnswer answer = admReadFilePassword(text, server.name, password.text)) return answer;
+    if (const AdmAnswer answer = AdmEncryptPassword(password.text, admNameSum(server.name), stored)) return answer;
+    bytes = stored.bytes;
+    cipher = stored.cipher;
+    return admOk;
+}
+
+AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
+{
+    const auto server = std::make_shared<ServerEntry>();
+    std::string method, password, nodePassword, key;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(server->name)},
+                                     {{"COMMMETHOD", 4, aText(method, SIZE_MAX)},
+                                      {"HLADDRESS", 3, aText(server->highAddress, 64)},
+                                      {"LLADDRESS", 3, aText(server->lowAddress, 32)},
+                                      {"NODENAME", 5, aName(server->info.nodeName)},
+                                      {"PASSWORD", 2, aText(nodePassword, SIZE_MAX)},
+                                      {"SERVERPASSWORD", 7, aText(password, SIZE_MAX)},
+                                      {"SERVERKEY", 7, aText(key, SIZE_MAX)}}))
+        return rc;
+    if (const AdmRc rc = admNeed(cmd, {{!server->highAddress.empty(), "HLADDRESS"},
+                                       {!server->lowAddress.empty(), "LLADDRESS"},
+                                       {!(password + nodePassword).empty(), "SERVERPASSWORD"}}))
+        return rc;
+    AdmAnswer answer = takePassword(password, *server, server->password, server->cipher);
+    if (!answer) answer = takePassword(nodePassword, *server, server->info.nodePassword, server->info.cipher);
+    if (!answer && !key.empty()) answer = admReadFilePassword(key, server->name, server->key);
+    if (answer) return admReply(cmd, answer);
+    for (const auto& other : serverDirectory.all()) server->id = std::max(server->id, other->id);
+    server->id++;
+    server->info.resets = resetNodeKey; // the key of this server's data there is gone
+    if (server->key.empty()) server->info.resets |= resetServerKey;
+    serverDirectory.show(server->name, server);
+    return RC_OK;
+}
+
+// ---- SETSTORAGESERVER ----------------------------------------------------------------------------------------------
+
+// For the next start: the option cannot change while the agent runs.
+static int nameServer(const std::string& name)
+{
+    const std::string path = optFileName();
+    std::string text;
+    int error = fileReadAll(path, text);
+    if (!error) error = fileReplace(path, text + "\nSERVERNAME " + name + "\n");
+    if (error)
+        outMsgf(ADM_OPT_FILE_ERROR, "SETSTORAGESERVER", path);
+    else
+        outMsgf(ADM_OPT_CHANGED, "SERVERNAME");
+    return error ? admInternal : admOk;
+}
+
+int admWriteStorageAgentDef(const StorageServer& definition)
+{
+    const ServerDefinition& server = definition.server;
+    const std::string lines = "SET STANAME " + asWord(definition.agent) + "\nSET STAPASSWORD " +
+                              admFilePassword(definition.agentPassword, definition.agent) + "\nSET STAHLADDRESS " +
+                              asWord(definition.agentAddress) + "\n" + definitionOf(server);
+    return ssAddToDevConfig(lines) == DevConfigRc::written ? nameServer(server.name) : int{admInternal};
+}
+
+// One that is not given stays out of the list of processes and the shell's history.
+static AdmRc takeSecret(const admCmdDesc& cmd, const std::string& keyword, std::string& secret)
+{
+    const bool isThere = !secret.empty() || pkConsoleGetSecret(keyword + ": ", secret);
+    if (!isThere || secret.empty()) {
+        outTextf(cmd.out, ADM_MISSING_VALUE, keyword);
+        return RC_SYNTAX;
+    }
+    secret = strUpper(secret);
+    return admIsObjectName(secret, 64) ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, keyword);
+}
+
+static AdmRc readStorageServer(admCmdDesc& cmd, StorageServer& to)
+{
+    ServerDefinition& server = to.server;
+    if (const AdmRc rc = admOperands(cmd, 0, {},
+                                     {{"MYNAME", 3, aName(to.agent)},
+                                      {"MYPASSWORD", 4, aText(to.agentPassword, SIZE_MAX)},
+                                      {"MYHLADDRESS", 5, aText(to.agentAddress, 64)},
+                                      {"SERVERNAME", 7, aName(server.name)},
+                                      {"HLADDRESS", 3, aText(server.highAddress, 64)},
+                                      {"LLADDRESS", 3, aName(server.lowAddress, 32)},
+                                      {"SERVERPASSWORD", 8, aText(server.password, SIZE_MAX)}}))
+        return rc;
+    const std::pair<const char*, const std::string&> all[] = {{"MYNAME", to.agent},
+                                                              {"MYHLADDRESS", to.agentAddress},
+                                                              {"SERVERNAME", server.name},
+                                                              {"HLADDRESS", server.highAddress},
+                                                              {"LLADDRESS", server.lowAddress}};
+    AdmRc rc = RC_OK;
+    for (const auto& [keyword, value] : all) {
+        if (!value.empty()) continue;
+        outTextf(cmd.out, ADM_MISSING_VALUE, keyword);
+        rc = RC_SYNTAX;
+    }
+    if (!rc) rc = takeSecret(cmd, "MYPASSWORD", to.agentPassword);
+    return rc ? rc : takeSecret(cmd, "SERVERPASSWORD", server.password);
+}
+
+int admSetStorageServerCmd(admCmdDesc& cmd)
+{
+    StorageServer definition;
+    if (readStorageServer(cmd, definition)) return 1;
+    const int rc = admWriteStorageAgentDef(definition);
+    outMsgf(rc ? SETSTORSERV_ERROR : SETSTORSERV_DONE);
+    return rc ? 1 : 0;
+}

@@ -1,0 +1,341 @@
+// GRANT AUTHORITY and REVOKE AUTHORITY. A row is a right: a class as a whole, or over one policy domain, storage pool
+// or node. Nodes are locked before the administrator, as everywhere.
+#include "command/admrights.h"
+
+#include <algorithm>
+
+#include "admin/admneed.h"
+#include "admin/nodes/admcommands.h"
+#include "command/admchange.h"
+#include "command/admlock.h"
+#include "command/admnames.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/policy.h"
+#include "messages/server.h"
+
+// ---- Operands ------------------------------------------------------------------------------------------------------
+
+namespace
+{
+enum NodeRight : std::uint32_t { anyRight = 0, ownerRight = 1, accessRight = 2 }; // fixed: stored
+struct Rights {
+    std::string admin{};
+    unsigned classes = 0;
+    std::vector<std::string> domains{}, pools{}, nodes{};
+    NodeRight nodeRight = anyRight;
+};
+} // namespace
+
+// What a list is for when no class is named.
+static unsigned impliedClasses(const Rights& rights)
+{
+    unsigned classes = 0;
+    if (!rights.pools.empty()) classes |= classStorage;
+    if (rights.nodeRight || !rights.nodes.empty())
+        classes |= classNode;
+    else if (!rights.domains.empty())
+        classes |= classPolicy;
+    return classes;
+}
+
+static AdmRc refuseUnusedLists(const admCmdDesc& cmd, const Rights& rights)
+{
+    const struct {
+        const char* keyword;
+        bool isGiven;
+        unsigned classes;
+    } lists[] = {{"DOMAINS", !rights.domains.empty(), classPolicy | classNode},
+                 {"STGPOOLS", !rights.pools.empty(), classStorage},
+                 {"NODE", !rights.nodes.empty(), classNode},
+                 {"AUTHORITY", rights.nodeRight != anyRight, classNode}};
+    for (const auto& list : lists)
+        if (list.isGiven && !(rights.classes & list.classes))
+            return admRefuse(cmd, RC_SYNTAX, ADM_AUTH_SCOPE_UNUSED, list.keyword);
+    return RC_OK;
+}
+
+static AdmRc readRights(admCmdDesc& cmd, Rights& rights)
+{
+    std::vector<std::string> classes;
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aPattern(rights.admin)},
+                        {{"CLASSES", 2, aPatternList(classes)},
+                         {"DOMAINS", 2, aPatternList(rights.domains)},
+                         {"STGPOOLS", 3, aPatternList(rights.pools)},
+                         {"AUTHORITY", 1,
+                          aWord<NodeRight>(rights.nodeRight, {{"OWNER", 1, ownerRight}, {"ACCESS", 1, accessRight}})},
+                         {"NODE", 1, aPatternList(rights.nodes)}}))
+        return rc;
+    if (const AdmRc rc = admReadClasses(cmd, classes, rights.classes)) return rc;
+    if (!rights.classes) rights.classes = impliedClasses(rights);
+    return refuseUnusedLists(cmd, rights);
+}
+
+// Replaces patterns by the names that exist. A name that does not is told with the code of a wrong word: who grants
+// what another server has exported goes on then.
+static AdmRc expand(const admCmdDesc& cmd, std::vector<std::string>& items, const std::vector<std::string>& known,
+                    Message<Text, Text> missing)
+{
+    const AdmNames wanted = admNames(items);
+    for (const std::string& name : wanted.names)
+        if (std::find(known.begin(), known.end(), name) == known.end()) return admRefuse(cmd, RC_SYNTAX, missing, name);
+    std::vector<std::string> found;
+    for (const std::string& name : known)
+        if (wanted.fits(name)) found.push_back(name);
+    if (found.empty()) return admRefuse(cmd, RC_SYNTAX, missing, items[0]);
+    items = found;
+    return RC_OK;
+}
+
+// The nodes of a domain are those that it has now.
+static AdmRc expandNodes(const admCmdDesc& cmd, Rights& rights)
+{
+    std::vector<std::string> found;
+    if (!(rights.classes & classNode)) return RC_OK;
+    if (!rights.nodes.empty()) {
+        if (const AdmRc rc = admFindNodes(cmd, rights.nodes, found)) return rc;
+    } else if (!rights.domains.empty()) {
+        const AdmNames domains = admNames(rights.domains);
+        admForEach(nodeDirectory, admNames("*"), [&](const Node& node) {
+            if (domains.fits(node.domain)) found.push_back(node.name);
+            return true;
+        });
+    }
+    rights.nodes = found;
+    return RC_OK;
+}
+
+static std::vector<std::string> allPools()
+{
+    std::vector<std::string> names;
+    tmTxn txn(HERE);
+    tbHandle* pools;
+    tbRow row;
+    if (!txn || tbOpen(txn, "SS.Pools", pools) || tbSearchBounds(*pools, {})) return names;
+    while (!tbFetchNext(*pools, row)) names.emplace_back(row[0].text());
+    return names;
+}
+
+static AdmRc expandLists(const admCmdDesc& cmd, Rights& rights)
+{
+    if (!rights.domains.empty())
+        if (const AdmRc rc = expand(cmd, rights.domains, admAllDomains(), PM_DOMAIN_NOT_DEFINED)) return rc;
+    if (!rights.pools.empty())
+        if (const AdmRc rc = expand(cmd, rights.pools, allPools(), ADM_STGPOOL_NOT_DEFINED)) return rc;
+    return expandNodes(cmd, rights);
+}
+
+// ---- One administrator ---------------------------------------------------------------------------------------------
+
+namespace
+{
+// Changes the rows of one administrator and keeps what is to be told. All results are TbRc.
+class Holder
+{
+public:
+    Holder(AdmChange& change, const Administrator& admin, std::string by) : change(change), admin(admin), by(by) {}
+
+    template <typename Row> int add(const Table<Row>& table, Row row, const std::string& what)
+    {
+        row.granted = LocalDate();
+        row.grantedBy = by;
+        const int rc = table.insert(change, row);
+        if (!rc) tellGranted(what);
+        return rc == tbExists ? tbOk : rc;
+    }
+    template <typename Row> int take(const Table<Row>& table, const Row& row, const std::string& what)
+    {
+        const int rc = table.remove(change, row);
+        if (!rc) tellRevoked(what);
+        return rc == tbNotFound ? tbOk : rc;
+    }
+    void tellGranted(const std::string& what)
+    {
+        change.tell(ADM_AUTH_GRANTED, admin.name, what);
+        isChanged = true;
+    }
+    void tellRevoked(const std::string& what)
+    {
+        change.tell(ADM_AUTH_REVOKED, admin.name, what);
+        isChanged = true;
+    }
+
+    AdmChange& change;
+    const Administrator& admin;
+    const std::string by;
+    bool isChanged = false;
+};
+} // namespace
+
+static const struct {
+    AdmClass value;
+    const Table<ClassHolder>& table;
+    const char* shown;
+} wholeClasses[] = {{classSystem, systemAdmins, "system"},
+                    {classOperator, operatorAdmins, "operator"},
+                    {classAnalyst, analystAdmins, "analyst"}};
+
+static int hasAll(Holder& holder, const Table<ScopedHolder>& table, bool& all)
+{
+    ScopedHolder row{holder.admin.id, std::nullopt};
+    const int rc = table.fetch(holder.change, row);
+    all = rc == tbOk;
+    return rc == tbNotFound ? tbOk : rc;
+}
+
+// ---- GRANT AUTHORITY -----------------------------------------------------------------------------------------------
+
+// The unrestricted class takes the place of the restricted one.
+static int grantAll(Holder& holder, const Table<ScopedHolder>& table, const std::string& what)
+{
+    int rc;
+    for (const ScopedHolder& row : table.scan(holder.change, rc, holder.admin.id))
+        if (const int failed = table.remove(holder.change, row)) return failed;
+    return rc ? rc : holder.add(table, ScopedHolder{holder.admin.id, std::nullopt}, "unrestricted " + what);
+}
+
+static int grantScope(Holder& holder, const Table<ScopedHolder>& table, const std::vector<std::string>& names,
+                      const std::string& what)
+{
+    bool all = false;
+    int rc = hasAll(holder, table, all);
+    if (rc || all) return rc;
+    if (names.empty()) return grantAll(holder, table, what);
+    for (const std::string& name : names)
+        if (!rc) rc = holder.add(table, ScopedHolder{holder.admin.id, name}, what + " (" + name + ")");
+    return rc;
+}
+
+static int grantNode(Holder& holder, const std::string& name, NodeRight right)
+{
+    const auto node = nodeDirectory.find(name);
+    if (!node) return tbOk; // removed a moment ago
+    const std::string what = (right == ownerRight ? "owner (" : "access (") + name + ")";
+    NodeHolder row{holder.admin.id, node->id};
+    const int rc = clientAdmins.fetch(holder.change, row);
+    if (rc && rc != tbNotFound) return rc;
+    const bool hadOwner = row.kind == ownerRight;
+    if (!rc && hadOwner == (right == ownerRight)) return tbOk;
+    if (!rc)
+        if (const int failed = clientAdmins.remove(holder.change, row)) return failed;
+    row.kind = right;
+    return holder.add(clientAdmins, row, what);
+}
+
+static int grant(Holder& holder, const Rights& rights)
+{
+    int rc = tbOk;
+    for (const auto& each : wholeClasses)
+        if (!rc && rights.classes & each.value) rc = holder.add(each.table, ClassHolder{holder.admin.id}, each.shown);
+    if (!rc && rights.classes & classPolicy) rc = grantScope(holder, policyAdmins, rights.domains, "policy");
+    if (!rc && rights.classes & classStorage) rc = grantScope(holder, storageAdmins, rights.pools, "storage");
+    if (!(rights.classes & classNode)) return rc;
+    for (const std::string& name : rights.nodes)
+        if (!rc) rc = grantNode(holder, name, rights.nodeRight == ownerRight ? ownerRight : accessRight);
+    return rc;
+}
+
+static AdmRc lockAll(const admCmdDesc& cmd, AdmChange& change, const Rights& rights, Administrator& admin)
+{
+    for (const std::string& name : rights.nodes)
+        if (const AdmAnswer answer = admLock(change, AdmLock::node, name, LockMode::shared))
+            return admReply(cmd, answer);
+    return admReply(cmd, admLockAdmin(change, rights.admin, admin), {{admNoAdmin, ADM_ADMIN_NOT_DEFINED, RC_NOTFOUND}},
+                    rights.admin);
+}
+
+AdmRc AdmGrantAuthority(admCmdDesc& cmd)
+{
+    Rights rights;
+    if (const AdmRc rc = readRights(cmd, rights)) return rc;
+    if (const AdmRc rc = admNeed(cmd, {{rights.classes != 0, "CLASSES"}})) return rc;
+    if (rights.classes & classNode && rights.nodes.empty() && rights.domains.empty())
+        return admRefuse(cmd, RC_SYNTAX, ADM_AUTH_NEEDS_SCOPE);
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    if (const AdmRc rc = expandLists(cmd, rights)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        Administrator admin;
+        if (const AdmRc rc = lockAll(cmd, change, rights, admin)) return rc;
+        Holder holder(change, admin, cmd.administrator);
+        if (const int rc = grant(holder, rights)) return admReply(cmd, admAnswerOfTable(rc));
+        return holder.isChanged ? RC_OK : admRefuse(cmd, RC_EXISTS, ADM_AUTH_NOTHING_GRANTED, admin.name);
+    });
+}
+
+// ---- REVOKE AUTHORITY ----------------------------------------------------------------------------------------------
+
+static AdmRc revokeScope(const admCmdDesc& cmd, Holder& holder, const Table<ScopedHolder>& table,
+                         const std::vector<std::string>& items, const std::string& what)
+{
+    int rc;
+    const AdmNames wanted = admNames(items);
+    std::vector<ScopedHolder> rows;
+    for (const ScopedHolder& row : table.scan(holder.change, rc, holder.admin.id)) rows.push_back(row);
+    for (const ScopedHolder& row : rows) {
+        if (rc) break;
+        if (!items.empty() && !row.scope)
+            return admRefuse(cmd, RC_SYNTAX, ADM_AUTH_LIMITS_ALL, holder.admin.name, what);
+        if (!row.scope || wanted.fits(*row.scope))
+            rc = holder.take(table, row, row.scope ? what + " (" + *row.scope + ")" : what);
+    }
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+static int revokeNodes(Holder& holder, const Rights& rights, bool all)
+{
+    int rc;
+    std::vector<NodeHolder> rows;
+    for (const NodeHolder& row : clientAdmins.scan(holder.change, rc, holder.admin.id)) rows.push_back(row);
+    for (const NodeHolder& row : rows) {
+        const bool isOwner = row.kind == ownerRight;
+        const std::string name = admNodeNameForId(row.node);
+        if (rc) break;
+        if (rights.nodeRight && (rights.nodeRight == ownerRight) != isOwner) continue;
+        if (all || std::find(rights.nodes.begin(), rights.nodes.end(), name) != rights.nodes.end())
+            rc = holder.take(clientAdmins, row, (isOwner ? "owner (" : "access (") + name + ")");
+    }
+    return rc;
+}
+
+static AdmRc revoke(const admCmdDesc& cmd, Holder& holder, const Rights& rights)
+{
+    int rc = tbOk;
+    for (const auto& each : wholeClasses)
+        if (!rc && rights.classes & each.value) rc = holder.take(each.table, ClassHolder{holder.admin.id}, each.shown);
+    if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    if (rights.classes & classPolicy)
+        if (const AdmRc failed = revokeScope(cmd, holder, policyAdmins, rights.domains, "policy")) return failed;
+    if (rights.classes & classStorage)
+        if (const AdmRc failed = revokeScope(cmd, holder, storageAdmins, rights.pools, "storage")) return failed;
+    if (!(rights.classes & classNode)) return RC_OK;
+    const bool allNodes = rights.nodes.empty() && rights.domains.empty();
+    return admReply(cmd, admAnswerOfTable(revokeNodes(holder, rights, allNodes)));
+}
+
+static AdmRc keepOneSystemAdmin(const admCmdDesc& cmd, AdmChange& change, const Rights& rights)
+{
+    bool isLast = false;
+    if (!(rights.classes & classSystem)) return RC_OK;
+    if (rights.admin == serverConsole) return admRefuse(cmd, RC_SYNTAX, ADM_ADMIN_BUILT_IN, rights.admin);
+    if (const AdmAnswer answer = admAreLastSystemAdmins(change, {rights.admin}, isLast)) return admReply(cmd, answer);
+    return isLast ? admRefuse(cmd, RC_INUSE, ADM_ADMIN_LAST_SYSTEM, rights.admin) : RC_OK;
+}
+
+AdmRc AdmRevokeAuthority(admCmdDesc& cmd)
+{
+    constexpr unsigned allClasses = 63;
+    Rights rights;
+    if (const AdmRc rc = readRights(cmd, rights)) return rc;
+    if (!rights.classes) rights.classes = allClasses;
+    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    if (const AdmRc rc = expandNodes(cmd, rights)) return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        Administrator admin;
+        if (const AdmRc rc = lockAll(cmd, change, rights, admin)) return rc;
+        if (const AdmRc rc = keepOneSystemAdmin(cmd, change, rights)) return rc;
+        Holder holder(change, admin, cmd.administrator);
+        if (const AdmRc rc = revoke(cmd, holder, rights)) return rc;
+        return holder.isChanged ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_AUTH_NOTHING_REVOKED, admin.name);
+    });
+}

@@ -1,0 +1,34 @@
+// SQL tables whose few rows are read together when a statement begins with them.
+#pragma once
+
+#include "admin/sqlcatalog.h"
+
+template <typename Row, int (*read)(tmTxnDesc*, std::vector<Row>&)> class SqlAtOnceReader final : public SqlReader<Row>
+{
+public:
+    explicit SqlAtOnceReader(tmTxnDesc* txn) : txn(txn) {}
+    int reset(const SqlFrom&) override
+    {
+        rows.clear();
+        place = 0;
+        const int rc = read(txn, rows);
+        return rc ? sqlTableFault(rc, "DRM") : int{sqlOk};
+    }
+    int next(const Row*& row) override
+    {
+        if (place == rows.size()) return sqlEnd;
+        row = &rows[place++];
+        return sqlOk;
+    }
+
+private:
+    tmTxnDesc* const txn;
+    std::vector<Row> rows;
+    std::size_t place = 0;
+};
+
+template <typename Row, int (*read)(tmTxnDesc*, std::vector<Row>&)>
+std::unique_ptr<SqlReader<Row>> sqlReadAtOnce(tmTxnDesc* txn)
+{
+    return std::make_unique<SqlAtOnceReader<Row, read>>(txn);
+}

@@ -1,0 +1,365 @@
+// The tables that SELECT can name. Their columns stand in one list, sqltables.tsv; a component says where the rows come
+// from, and what of a row stands in each column:
+//
+//     static const SqlRecords<PolicySet> sets{"POLICYSETS", policySets,
+//         {{"DOMAIN_NAME", &PolicySet::domain}, {"SET_NAME", &PolicySet::name}, {"CHG_TIME", &PolicySet::changed},
+//         ...}};
+//     return sets.declare(db);
+//
+// An empty text and a date that is none are null in a column that can be null; a bool is a value of YESNO_TYPE. Only
+// columns that somebody asks for are made. No column shows a password, enciphered or not.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "db/table.h"
+#include "kernel/message.h"
+#include "sql/sqldb.h"
+
+template <typename Entry> class Directory;
+
+int admSqlInit(); // 0, or -1 after a diagnostic
+void admSqlHalt();
+
+// ---- Values of columns ---------------------------------------------------------------------------------------------
+
+struct SqlExact { // 12.5 is {125, 1}
+    std::int64_t number;
+    int scale;
+};
+SqlExact sqlRounded(double number, int scale);
+struct SqlOrdinal { // of the column's enumerated type
+    int ordinal;
+};
+
+void sqlGive(SqlValue& value, std::string_view text);
+void sqlGive(SqlValue& value, const Date& date);
+void sqlGive(SqlValue& value, Message<> word);
+inline void sqlGive(SqlValue& value, const std::string& text) { sqlGive(value, std::string_view(text)); }
+inline void sqlGive(SqlValue& value, const char* text) { sqlGive(value, std::string_view(text)); }
+inline void sqlGive(SqlValue& value, SqlExact number) { value.setDecimal(number.number, number.scale); }
+inline void sqlGive(SqlValue& value, SqlOrdinal chosen) { value.setEnum(chosen.ordinal); }
+inline void sqlGive(SqlValue& value, double number) { value.setReal(number); }
+inline void sqlGive(SqlValue& value, std::nullptr_t) { value.setNull(); }
+template <typename T, std::enable_if_t<std::is_integral_v<T>, int> = 0> void sqlGive(SqlValue& value, T number)
+{
+    if constexpr (std::is_same_v<T, bool>)
+        value.setEnum(number);
+    else
+        value.setDecimal(number);
+}
+template <typename T> void sqlGive(SqlValue& value, const std::optional<T>& field)
+{
+    if (field)
+        sqlGive(value, *field);
+    else
+        value.setNull();
+}
+
+// Divided by commas. What a column of so many characters has no room for is left out, and "**more**" says so.
+std::string sqlNameList(const std::vector<std::string>& names, std::size_t room);
+
+// A column whose component does not exist yet.
+inline constexpr auto sqlNothingYet = [](const auto&) { return nullptr; };
+
+// Some columns stand in other tables. Their fields get this, too: a transaction for this row alone, so that a long
+// SELECT holds nothing, and where they say that the reading failed.
+struct SqlMore {
+    tmTxnDesc* txn;
+    bool hasFailed = false;
+};
+
+// ---- Rows ----------------------------------------------------------------------------------------------------------
+
+struct SqlFrom { // where a scan begins: at these values of the first key columns, or behind them
+    std::span<const SqlValue> key;
+    bool isInclusive = true;
+    const SqlValue* last = nullptr; // rows whose first column is above it are not wanted; null: all are
+    const SqlValue *lowText = nullptr, *highText = nullptr; // the same for the column by which texts are found
+
+    SqlFrom inFirst(std::size_t columns) const // for the rows in which the others lie
+    {
+        return {key.first(std::min(key.size(), columns)), isInclusive || key.size() > columns, last};
+    }
+};
+
+// Delivers rows in the order of the table's key. Both give sqlOk or a code below 0; no row is left: sqlEnd.
+template <typename Row> class SqlReader
+{
+public:
+    virtual ~SqlReader() = default;
+    virtual int reset(const SqlFrom& from) = 0; // goes before the first row
+    virtual int next(const Row*& row) = 0;      // which stays until the next call
+};
+
+class SqlTableKey // the part of a key that a table of the database finds
+{
+public:
+    // Refers to its texts. Numbers are sought only where the types of the table's columns are given.
+    explicit SqlTableKey(const SqlFrom& from, std::span<const tbColType> types = {});
+    operator tbBounds() const { return {low, {}, isExclusive}; }
+
+private:
+    std::vector<Date> dates;
+    std::vector<tbColValue> low;
+    bool isExclusive;
+};
+int sqlTableFault(int rc, const char* table); // says so
+
+template <typename Row> class SqlTableReader final : public SqlReader<Row>
+{
+public:
+    SqlTableReader(tmTxnDesc* txn, const Table<Row>& table) : txn(txn), table(table) {}
+    int reset(const SqlFrom& from) override { return reset(tbBounds(SqlTableKey(from))); }
+    int reset(const tbBounds& bounds)
+    {
+        if (scan)
+            scan->restart(bounds);
+        else
+            scan.emplace(table.scanBetween(txn, rc, bounds));
+        at.reset();
+        return rc == tbOk ? int{sqlOk} : sqlTableFault(rc, table.name);
+    }
+    int next(const Row*& row) override
+    {
+        if (!at)
+            at = scan->begin();
+        else if (*at != scan->end())
+            ++*at;
+        if (!(*at != scan->end())) return rc == tbOk ? int{sqlEnd} : sqlTableFault(rc, table.name);
+        row = &**at;
+        return sqlOk;
+    }
+
+private:
+    tmTxnDesc* const txn;
+    const Table<Row>& table;
+    int rc = tbOk;
+    std::optional<TableScan<Row>> scan;
+    std::optional<typename TableScan<Row>::Iterator> at;
+};
+
+// The entries of a directory in pieces, which grow: most questions are about one of them.
+template <typename Entry> class SqlDirectoryReader final : public SqlReader<Entry>
+{
+public:
+    explicit SqlDirectoryReader(const Directory<Entry>& directory) : directory(directory) {}
+    int reset(const SqlFrom& from) override
+    {
+        begin = from.key.empty() ? "" : std::string(from.key[0].text());
+        if (!from.isInclusive) begin += '\0';
+        end.reset();
+        if (from.last) end = from.last->text();
+        entries.clear();
+        place = 0;
+        return sqlOk;
+    }
+    int next(const Entry*& row) override
+    {
+        if (place == entries.size()) {
+            static constexpr std::size_t most = 100;
+            if (!entries.empty()) begin = entries.back()->name + '\0';
+            entries = directory.from(begin, std::min(2 * entries.size() + 1, most));
+            place = 0;
+            if (entries.empty()) return sqlEnd;
+        }
+        if (end && entries[place]->name > *end) return sqlEnd;
+        row = entries[place++].get();
+        return sqlOk;
+    }
+
+private:
+    const Directory<Entry>& directory;
+    std::string begin;
+    std::optional<std::string> end;
+    std::vector<std::shared_ptr<const Entry>> entries;
+    std::size_t place = 0;
+};
+
+template <typename Row> class SqlListReader final : public SqlReader<Row> // of few rows that lie in memory
+{
+public:
+    explicit SqlListReader(std::vector<Row> (*list)()) : list(list) {}
+    int reset(const SqlFrom&) override
+    {
+        rows = list();
+        place = 0;
+        return sqlOk;
+    }
+    int next(const Row*& row) override
+    {
+        if (place == rows.size()) return sqlEnd;
+        row = &rows[place++];
+        return sqlOk;
+    }
+
+private:
+    std::vector<Row> (*const list)();
+    std::vector<Row> rows;
+    std::size_t place = 0;
+};
+
+// ---- Declaring -----------------------------------------------------------------------------------------------------
+
+// The table as the list has it, without its rows. Empty name: it is not there.
+SqlTableDesc sqlListedTable(std::string_view name);
+bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fields); // one for each column
+// The rows come from a store whose own key begins with so many columns of this one's: no bound goes beyond these.
+// False: they do not come in the order of this key. Where only certain rows are shown, nobody can tell.
+bool sqlSetSeekColumns(SqlTableDesc& table, std::size_t commonColumns, bool isFiltered);
+int sqlDeclareListed(SqlDb& db, SqlTableDesc table); // 0, or its code after a diagnostic
+
+template <typename Row> class SqlRecords
+{
+public:
+    struct Field {
+        template <typename Get>
+        Field(const char* column, Get get) : column(column), readsMore(std::is_invocable_v<Get, const Row&, SqlMore&>)
+        {
+            if constexpr (std::is_member_object_pointer_v<Get>)
+                placeIn = [get](const Row& row) -> const void* { return &(row.*get); };
+            if constexpr (std::is_invocable_v<Get, const Row&, SqlMore&>)
+                give = [get](const Row& row, SqlMore* more, SqlValue& value) { sqlGive(value, get(row, *more)); };
+            else
+                give = [get](const Row& row, SqlMore*, SqlValue& value) { sqlGive(value, std::invoke(get, row)); };
+        }
+        const char* column;
+        bool readsMore;
+        std::function<void(const Row&, SqlMore*, SqlValue&)> give;
+        std::function<const void*(const Row&)> placeIn{}; // empty: the column shows no field as it is
+    };
+    using Fields = std::vector<Field>; // in the order of the table's columns
+    using Open = std::function<std::unique_ptr<SqlReader<Row>>(tmTxnDesc*)>;
+
+    using MayRead = bool(std::string_view administrator);
+
+    SqlRecords(const char* name, const Table<Row>& table, Fields fields, bool (*isWanted)(const Row&) = nullptr,
+               MayRead* mayRead = nullptr)
+        : SqlRecords(
+              name, [&table](tmTxnDesc* txn) { return std::make_unique<SqlTableReader<Row>>(txn, table); },
+              std::move(fields))
+    {
+        this->isWanted = isWanted;
+        isKeyColumn = [&table](const Field& field, int column) {
+            const Row row{};
+            return column < table.counts.keyColumns && field.placeIn &&
+                   field.placeIn(row) == table.placeIn(row, static_cast<std::size_t>(column));
+        };
+        this->mayRead = mayRead;
+    }
+    SqlRecords(const char* name, const Directory<Row>& directory, Fields fields)
+        : SqlRecords(
+              name, [&directory](tmTxnDesc*) { return std::make_unique<SqlDirectoryReader<Row>>(directory); },
+              std::move(fields))
+    {
+        isKeyColumn = [](const Field& field, int column) {
+            const Row row{};
+            return column == 0 && field.placeIn && field.placeIn(row) == &row.name;
+        };
+    }
+    SqlRecords(const char* name, std::vector<Row> (*list)(), Fields fields)
+        : SqlRecords(
+              name, [list](tmTxnDesc*) { return std::make_unique<SqlListReader<Row>>(list); }, std::move(fields))
+    {
+        seeks = false;
+    }
+    // Made of other rows, by a reader that finds where it shall begin.
+    SqlRecords(const char* name, Open open, Fields fields, int rangeColumn = -1)
+        : name(name), open(std::move(open)), fields(std::move(fields)), rangeColumn(rangeColumn)
+    {
+    }
+
+    int declare(SqlDb& db) const // this must stay as long as the catalogue
+    {
+        SqlTableDesc table = sqlListedTable(name);
+        std::vector<const char*> columns;
+        for (const Field& field : fields) columns.push_back(field.column);
+        if (!sqlCheckFields(table, columns)) return sqlBadDeclaration;
+        table.seekColumns = seeks ? table.key.size() : 0;
+        if (isKeyColumn && !sqlSetSeekColumns(table, commonKeyColumns(table), isWanted)) return sqlBadDeclaration;
+        table.mayRead = mayRead;
+        table.rangeColumn = rangeColumn;
+        std::vector<bool> nullable;
+        for (const SqlColumnDesc& column : table.columns) nullable.push_back(column.nullable);
+        table.open = [this, nullable](tmTxnDesc* txn, int&) { return std::make_unique<Cursor>(*this, nullable, txn); };
+        return sqlDeclareListed(db, std::move(table));
+    }
+
+private:
+    class Cursor final : public SqlCursor
+    {
+    public:
+        Cursor(const SqlRecords& records, std::vector<bool> nullable, tmTxnDesc* txn)
+            : records(records), nullable(std::move(nullable)), reader(records.open(txn))
+        {
+        }
+        int reset(std::span<const SqlValue> bounds, bool isInclusive) override
+        {
+            return reader->reset({bounds, isInclusive, last, lowText, highText});
+        }
+        void endBehind(const SqlValue* value) override { last = value; }
+        void stayWithin(const SqlValue* low, const SqlValue* high) override
+        {
+            lowText = low;
+            highText = high;
+        }
+        int fetch(std::span<SqlValue* const> values) override
+        {
+            const Row* row = nullptr;
+            do
+                if (const int rc = reader->next(row)) return rc;
+            while (records.isWanted && !records.isWanted(*row));
+            return give(*row, values);
+        }
+
+    private:
+        int give(const Row& row, std::span<SqlValue* const> values)
+        {
+            std::optional<tmTxn> txn;
+            SqlMore more{nullptr};
+            for (std::size_t i = 0; i < values.size(); i++) {
+                if (!values[i]) continue;
+                const Field& field = records.fields[i];
+                if (field.readsMore && !txn) more.txn = txn.emplace(HERE);
+                if (field.readsMore && !more.txn) return sqlNoMemory;
+                field.give(row, &more, *values[i]);
+                if (nullable[i] && isEmptyText(*values[i])) values[i]->setNull();
+            }
+            return more.hasFailed ? sqlTableFailed : sqlOk;
+        }
+        static bool isEmptyText(const SqlValue& value)
+        {
+            return value.content() == SqlContent::text && value.text().empty();
+        }
+
+        const SqlRecords& records;
+        const std::vector<bool> nullable;
+        const std::unique_ptr<SqlReader<Row>> reader;
+        const SqlValue *last = nullptr, *lowText = nullptr, *highText = nullptr;
+    };
+
+    std::size_t commonKeyColumns(const SqlTableDesc& table) const
+    {
+        std::size_t count = 0;
+        while (count < table.key.size() && isKeyColumn(fields[table.key[count]], static_cast<int>(count))) count++;
+        return count;
+    }
+
+    const char* const name;
+    const Open open;
+    const Fields fields;
+    const int rangeColumn = -1; // a text between whose bounds the reader can stay
+    bool (*isWanted)(const Row&) = nullptr;               // null: all are
+    MayRead* mayRead = nullptr;                           // null: everybody may
+    std::function<bool(const Field&, int)> isKeyColumn{}; // this one of the store's own key; empty: it has none
+    bool seeks = true;
+};
+
+template <typename... Records> int sqlDeclareAll(SqlDb& db, const Records&... records)
+{
+    int rc = sqlOk;
+    (void)((rc = records.declare(db), rc == sqlOk) && ...);
+    return rc;
+}

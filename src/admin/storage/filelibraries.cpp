@@ -1,0 +1,202 @@
+#include "admin/storage/filelibraries.h"
+
+#include <set>
+
+#include "admin/devices/librarycommands.h"
+#include "admin/storage/classoperands.h"
+#include "kernel/options.h"
+#include "messages/admin.h"
+#include "messages/device.h"
+#include "nas/nacatalogue.h"
+#include "nas/nadirectories.h"
+
+// ---- The class -----------------------------------------------------------------------------------------------------
+
+static bool isSharedFile(const DeviceClass& one)
+{
+    return ssDeviceTypeOf(one) == DeviceType::file && ssNumberOf(one.isShared) == 1;
+}
+
+// Then that server has the volumes and the drives.
+static bool isOfOtherServer(const DeviceClass& one)
+{
+    const LibraryPointer library = MmsFindLibDesc(one.library.value_or(""));
+    return library && library->type == LibraryType::shared;
+}
+
+AdmRc admCompleteFileClass(const admCmdDesc& cmd, const ClassDefinition& old, ClassChanges& changes)
+{
+    ClassDefinition one = old;
+    changes.apply(one);
+    if (ssDeviceTypeOf(one) != DeviceType::file) return RC_OK;
+    if (isOfOtherServer(one)) {
+        changes.set(&DeviceClass::isShared, ssClassNumber(1U));
+        return RC_OK;
+    }
+    if (isSharedFile(one) && !options.enableFileLibraries) {
+        outTextf(cmd.out, FILE_LIBRARIES_ARE_NOT_ALLOWED);
+        return RC_SYNTAX;
+    }
+    if (isSharedFile(one) && one.library.value_or("").empty()) {
+        one.library = one.name;
+        changes.set(&DeviceClass::library, one.name);
+    }
+    if (admDefineClassText(ssToDevClass(one)).size() > admCommandLimit)
+        return admRefuse(cmd, RC_SYNTAX, DEVCLASS_FILE_DIRECTORY_TOO_LONG);
+    const bool countsDrives = ssNumberOf(one.mountLimit) == pvrAllDrives;
+    return countsDrives && one.library.value_or("").empty() ? admRefuse(cmd, RC_SYNTAX, ATTRIB_BAD_VALUE, "MOUNTLIMIT")
+                                                            : RC_OK;
+}
+
+// ---- Its drives ----------------------------------------------------------------------------------------------------
+
+namespace
+{
+class LibraryFitter
+{
+public:
+    LibraryFitter(const admCmdDesc& cmd, AdmChange& change, const ClassDefinition& one)
+        : cmd(cmd), change(change), library(*one.library), devClass(one.name)
+    {
+    }
+    AdmRc run();
+
+private:
+    AdmRc makeLibrary();
+    AdmRc readDrives();
+    AdmRc countWanted(std::size_t& wanted);
+    AdmRc addDrives(std::size_t wanted);
+    AdmRc removeDrives(std::size_t surplus);
+    std::string nameOf(std::size_t number) const;
+
+    const admCmdDesc& cmd;
+    AdmChange& change;
+    const std::string library, devClass;
+    std::vector<std::string> names; // of its drives
+};
+} // namespace
+
+AdmRc LibraryFitter::makeLibrary()
+{
+    Library found{library};
+    MmsRc rc = MmsLockUniverse(change, LockMode::exclusive); // what is read here stays so
+    if (!rc) rc = MmsFetchLibrary(change, found);
+    if (!rc) {
+        if (found.type != LibraryType::file) {
+            outTextf(cmd.out, PVR_FILE_LIB_NOT_FILE, library, devClass);
+            return RC_SYNTAX;
+        }
+        if (!found.isShared.value_or(0)) change.tell(PVR_FILE_LIB_NOT_SHARED, library, devClass);
+        return RC_OK;
+    }
+    if (rc == mmsNoLibrary) {
+        const char* keyword = "";
+        const LibraryChanges attributes{{"LIBTYPE", [](Library& one) { one.type = LibraryType::file; }},
+                                        {"SHARED", [](Library& one) { one.isShared = 1; }}};
+        rc = MmsDefineLibrary(change, cmd.administrator, library, attributes, keyword);
+        if (!rc) change.tell(MMS_LIB_DEFINED, library);
+    }
+    return pvrCmdReportRc(cmd, rc, {.library = library});
+}
+
+AdmRc LibraryFitter::readDrives()
+{
+    int rc;
+    for (const Drive& drive : drives.scan(change, rc, library)) names.push_back(drive.name);
+    std::sort(names.begin(), names.end(), [](const std::string& one, const std::string& other) {
+        return std::pair(one.size(), std::string_view(one)) < std::pair(other.size(), std::string_view(other));
+    });
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+std::string LibraryFitter::nameOf(std::size_t number) const
+{
+    const std::string digits = std::to_string(number);
+    if (library.size() + digits.size() <= mmsLongestName) return library + digits;
+    return library.substr(0, mmsLongestName - 1 - digits.size()) + digits;
+}
+
+// A name that somebody else has given, or that a longer name has become, is passed over.
+AdmRc LibraryFitter::addDrives(std::size_t wanted)
+{
+    for (std::size_t number = names.size() + 1; wanted > 0; number++) {
+        const char* keyword = "";
+        const std::string name = nameOf(number);
+        const MmsRc rc = MmsDefineDrive(change, cmd.administrator, library, name, {}, keyword);
+        if (rc == mmsDriveExists) continue;
+        if (rc) return pvrCmdReportRc(cmd, rc, {.library = library, .drive = name});
+        change.tell(MMS_DRIVE_DEFINED, name, library);
+        wanted--;
+    }
+    return RC_OK;
+}
+
+// Those that nobody uses, with their paths; the highest numbers first.
+AdmRc LibraryFitter::removeDrives(std::size_t surplus)
+{
+    const std::size_t limit = names.size() - surplus, wanted = surplus;
+    for (auto name = names.rbegin(); name != names.rend() && surplus > 0; ++name) {
+        const MmsRc rc = MmsDeleteDrive(change, library, *name, true);
+        if (rc == mmsDriveInUse) continue;
+        if (rc) return pvrCmdReportRc(cmd, rc, {.library = library, .drive = *name});
+        change.tell(MMS_DRIVE_DELETED, *name, library);
+        surplus--;
+    }
+    if (surplus) change.tell(MMS_TOOMANY_FILE_DRIVES, static_cast<int>(wanted), library, static_cast<int>(limit));
+    return RC_OK;
+}
+
+// Several classes can have the library; then the one counts that needs most. DRIVES takes what there is.
+AdmRc LibraryFitter::countWanted(std::size_t& wanted)
+{
+    static constexpr std::size_t usual = 20;
+    bool takesAll = false;
+    int rc;
+    wanted = 0;
+    for (const DeviceClass& one : deviceClasses.scan(change, rc)) {
+        if (!isSharedFile(one) || one.library != library) continue;
+        const std::size_t limit = ssNumberOf(one.mountLimit).value_or(pvrAllDrives);
+        if (limit == pvrAllDrives)
+            takesAll = true;
+        else
+            wanted = std::max(wanted, limit);
+    }
+    if (takesAll) wanted = std::max(wanted, names.empty() ? usual : names.size());
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+AdmRc LibraryFitter::run()
+{
+    std::size_t wanted = 0;
+    if (const AdmRc rc = makeLibrary()) return rc;
+    if (const AdmRc rc = readDrives()) return rc;
+    if (const AdmRc rc = countWanted(wanted)) return rc;
+    return wanted > names.size() ? addDrives(wanted - names.size()) : removeDrives(names.size() - wanted);
+}
+
+// Where another server finds a directory of the class, only its path can tell.
+static void tellPaths(AdmChange& change, const DevClass& devClass)
+{
+    std::set<std::string> told;
+    for (const PathPointer& path : pathDirectory.all()) {
+        if (path->library != devClass.library || path->isOfThisServer() || told.contains(path->source)) continue;
+        const std::map<std::string, std::string> known = naDirectoriesOf(*path, devClass);
+        const auto count = std::count_if(devClass.directories.begin(), devClass.directories.end(),
+                                         [&known](const std::string& one) { return known.contains(one); });
+        if (static_cast<std::size_t>(count) == devClass.directories.size()) continue;
+        change.tell(DIRS_MISMATCH_COUNT, devClass.name, path->source, static_cast<int>(devClass.directories.size()),
+                    static_cast<int>(count));
+        told.insert(path->source);
+    }
+}
+
+AdmRc pvrDoAdditionalDefines(const admCmdDesc& cmd, AdmChange& change, const std::string& devClass)
+{
+    ClassDefinition one;
+    one.name = devClass;
+    if (ssFindClass(change, one)) return admReply(cmd, admInternal);
+    if (!isSharedFile(one) || isOfOtherServer(one)) return RC_OK;
+    if (const AdmRc rc = LibraryFitter(cmd, change, one).run()) return rc;
+    tellPaths(change, ssToDevClass(one));
+    return RC_OK;
+}

@@ -1,0 +1,19 @@
+#include "admin/triggers.h"
+
+#include "command/admlock.h"
+
+const Table<BackupTrigger> backupTriggers{"Triggers",
+                                          1,
+                                          {&BackupTrigger::name, &BackupTrigger::logFullPct,
+                                           &BackupTrigger::incrementals, nullptr, nullptr, &BackupTrigger::minInterval,
+                                           &BackupTrigger::minLogFreePct, &BackupTrigger::fullClass,
+                                           &BackupTrigger::incrementalClass, nullptr, nullptr, nullptr, nullptr,
+                                           &BackupTrigger::changed, &BackupTrigger::changedBy}};
+
+bool admIsTriggerClass(tmTxnDesc* txn, const std::string& deviceClass)
+{
+    BackupTrigger trigger;
+    if (admLock(txn, AdmLock::triggers)) return true;
+    const int rc = backupTriggers.fetch(txn, trigger);
+    return rc != tbNotFound && (rc || trigger.fullClass == deviceClass || trigger.incrementalClass == deviceClass);
+}

@@ -1,0 +1,36 @@
+#include "command/actsummary.h"
+
+#include "command/admsettings.h"
+#include "db/datedrows.h"
+#include "messages/command.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+#include "process/scheduled.h"
+
+void admInsertActivitySummary(ActivitySummary summary)
+{
+    if (admGetSettings().summaryRetentionDays == 0) return;
+    summary.end = LocalDate();
+    if (summary.schedule.empty()) summary.schedule = Scheduled::by().schedule;
+    tmTxn txn(HERE);
+    if (!txn) return outMsgf(DIAG_TXN_FAILED, HERE);
+    const int rc = admInsertDated(txn, activitySummaries, summary, &ActivitySummary::start);
+    if (rc == tbNoDbSpace) return outMsgf(ADM_NO_DB_SPACE, activitySummaries.name);
+    if (rc == tbNoLogSpace) return outMsgf(ADM_NO_LOG_SPACE, activitySummaries.name);
+    if (rc) return outMsgf(DIAG_TB_INSERT, HERE, rc, activitySummaries.name);
+    const std::string number = tmFormatTsn(tmGetTsn(txn));
+    if (txn.end() != tmOk) outMsgf(DIAG_TXN_INTERNAL_ERROR, HERE, number);
+}
+
+int admGetActivitySummary(std::uint32_t number, Date start, ActivitySummary& summary)
+{
+    tmTxn txn(HERE);
+    if (!txn) return tbNoMemory;
+    int rc;
+    for (const ActivitySummary& row : activitySummaries.scan(txn, rc, start)) {
+        if (row.number != number) continue;
+        summary = row;
+        return tbOk;
+    }
+    return rc ? rc : int{tbNotFound};
+}

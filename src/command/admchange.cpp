@@ -1,0 +1,55 @@
+// The one place where these commands begin and end transactions of their own.
+#include "command/admchange.h"
+
+#include "command/admdirectory.h"
+#include "command/admwatch.h"
+#include "kernel/options.h"
+#include "messages/command.h"
+
+AdmRc AdmChange::commit()
+{
+    const TmRc rc = txn->end();
+    if (rc == tmAborted) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
+    return rc ? admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED) : RC_OK;
+}
+
+AdmRc AdmChange::end()
+{
+    if (const AdmRc rc = isJoined ? admReply(cmd, admRefreshOwnView(*txn)) : commit()) return rc;
+    for (const auto& message : told) message();
+    return RC_OK;
+}
+
+static AdmWatch watcher{[](const admCmdDesc&, tmTxnDesc*) { return RC_OK; },
+                        [](const admCmdDesc&, tmTxnDesc*) { return RC_OK; }};
+void admWatchChanges(const AdmWatch& watch) { watcher = watch; }
+
+AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
+{
+    AdmChange change(cmd);
+    if (!change) return admReply(cmd, admServerAway);
+    if (const AdmRc rc = watcher.mayChange(cmd, change)) return rc;
+    if (const AdmRc rc = work(change)) return rc;
+    const AdmRc rc = watcher.note(cmd, change);
+    return rc ? rc : change.end();
+}
+
+AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain)
+{
+    return cmd.administrator == serverConsole ? RC_OK : admReply(cmd, admAuthPolicy(cmd.administrator, domain));
+}
+
+AdmRc admDemandStorage(const admCmdDesc& cmd, std::string_view pool)
+{
+    return cmd.administrator == serverConsole ? RC_OK : admReply(cmd, admAuthStorage(cmd.administrator, pool));
+}
+
+AdmRc admDemandNode(const admCmdDesc& cmd, const Node& node)
+{
+    return node.type == NodeType::server ? admDemand(cmd, admAuthSystem) : admDemandPolicy(cmd, node.domain);
+}
+
+AdmRc admDemandFiles(const admCmdDesc& cmd)
+{
+    return options.systemAuthorityForFiles ? admDemand(cmd, admAuthSystem) : RC_OK;
+}

@@ -1,0 +1,49 @@
+// E-mail addresses as people give them and as rows keep them.
+#include "command/admemail.h"
+
+#include <algorithm>
+
+#include "command/admchange.h"
+#include "kernel/strings.h"
+#include "messages/command.h"
+
+static bool isAddress(std::string_view address)
+{
+    constexpr std::size_t longestUser = 64, longestHost = 255;
+    const std::size_t at = address.find('@');
+    if (at == std::string_view::npos || at == 0 || at > longestUser) return false;
+    const std::size_t host = address.size() - at - 1;
+    return host > 0 && host <= longestHost;
+}
+
+AdmRc AdmParseEmails(const admCmdDesc& cmd, std::string_view text, std::vector<std::string>& addresses)
+{
+    constexpr std::size_t longest = 320;
+    for (std::string_view item; strNextCommaItem(text, item);) {
+        const std::string address = strLower(strTrim(item));
+        if (address.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+        if (address.size() > longest) return admRefuse(cmd, RC_SYNTAX, ADM_EMAIL_TOO_LONG, static_cast<int>(longest));
+        if (!isAddress(address)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_EMAIL);
+        if (std::find(addresses.begin(), addresses.end(), address) == addresses.end()) addresses.push_back(address);
+    }
+    return RC_OK;
+}
+
+AdmAnswer AdmSetEmailAddrs(tmTxnDesc* txn, const Table<EmailAddress>& table, std::uint32_t id,
+                           const std::vector<std::string>& addresses)
+{
+    int rc;
+    for (const EmailAddress& old : table.scan(txn, rc, id))
+        if (const int failed = table.remove(txn, old)) return admAnswerOfTable(failed);
+    for (const std::string& address : addresses)
+        if (!rc) rc = table.insert(txn, {id, address});
+    return admAnswerOfTable(rc);
+}
+
+AdmAnswer AdmGetEmailAddrs(tmTxnDesc* txn, const Table<EmailAddress>& table, std::uint32_t id,
+                           std::vector<std::string>& addresses)
+{
+    int rc;
+    for (const EmailAddress& row : table.scan(txn, rc, id)) addresses.push_back(row.address);
+    return admAnswerOfTable(rc);
+}

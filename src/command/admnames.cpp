@@ -1,0 +1,93 @@
+// Names that a command lists, against those that exist.
+#include "command/admnames.h"
+
+#include <algorithm>
+
+#include "command/admchange.h"
+#include "kernel/pattern.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/schedule.h"
+#include "output/outmsg.h"
+
+bool AdmNames::fits(std::string_view name) const
+{
+    return names.contains(name) || std::any_of(patterns.begin(), patterns.end(), [name](const std::string& pattern) {
+               return MatchPattern(name, pattern);
+           });
+}
+
+std::string AdmNames::prefix() const
+{
+    if (!names.empty() || patterns.size() != 1) return {};
+    const int size = PatternPrefixLen(patterns[0]);
+    return patterns[0].substr(0, size < 0 ? 0 : static_cast<std::size_t>(size));
+}
+
+static void add(AdmNames& names, const std::string& item)
+{
+    const std::string pattern = EncodePattern(item);
+    if (PatternHasWildcards(pattern))
+        names.patterns.push_back(pattern);
+    else
+        names.names.insert(item);
+}
+
+AdmNames admNames(const std::vector<std::string>& items)
+{
+    AdmNames names;
+    for (const std::string& item : items) add(names, item);
+    if (items.empty()) add(names, "*");
+    return names;
+}
+
+AdmNames admNames(const std::string& item) { return admNames(std::vector{item}); }
+
+static AdmAnswer addMembers(tmTxnDesc* txn, const std::vector<std::string>& items, AdmNames& names)
+{
+    for (const std::string& item : items) {
+        NodeGroup group{item};
+        int rc = nodeGroups.fetch(txn, group);
+        if (rc == tbNotFound) continue;
+        if (rc) return admAnswerOfTable(rc);
+        names.names.erase(item);
+        for (const NodeGroup& member : nodeGroups.scan(txn, rc, item))
+            if (const auto node = nodeDirectory.find(member.node)) names.names.insert(node->name);
+        if (rc) return admAnswerOfTable(rc);
+    }
+    return admOk;
+}
+
+AdmRc admReadNodeNames(const admCmdDesc& cmd, const std::vector<std::string>& items, AdmNames& names)
+{
+    names = admNames(items);
+    if (names.names.empty()) return RC_OK;
+    tmTxn txn(HERE);
+    return admReply(cmd, txn ? addMembers(txn, items, names) : admNoMemory);
+}
+
+AdmRc admFindNodes(const admCmdDesc& cmd, const std::vector<std::string>& items, std::vector<std::string>& found)
+{
+    AdmNames wanted;
+    if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
+    return admFind(cmd, nodeDirectory, wanted, ADM_NODE_NOT_DEFINED, found);
+}
+
+AdmRc admFindKnownNodes(const admCmdDesc& cmd, const std::vector<std::string>& items, std::vector<std::string>& found)
+{
+    AdmNames wanted;
+    if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
+    for (const std::string& name : wanted.names)
+        if (!nodeDirectory.find(name)) outTextf(cmd.out, ADM_NODE_NOT_PROCESSED, cmd.name, name);
+    admForEach(nodeDirectory, wanted, [&found](const Node& node) {
+        found.push_back(node.name);
+        return true;
+    });
+    return found.empty() ? admRefuse(cmd, RC_NOTFOUND, CS_NO_MATCHING_NODES) : RC_OK;
+}
+
+AdmRc admNothingFits(const admCmdDesc& cmd)
+{
+    outTextf(cmd.out, ADM_NO_MATCH, cmd.name);
+    return RC_NOTFOUND;
+}

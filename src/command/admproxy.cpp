@@ -1,0 +1,23 @@
+// The rows of proxy nodes, as whoever signs on or asks for them needs them.
+#include "command/admproxy.h"
+
+#include <algorithm>
+
+#include "command/admdirectory.h"
+
+AdmAnswer admProxyPartners(tmTxnDesc* txn, ProxySide side, std::uint32_t node, std::vector<std::string>& names)
+{
+    int rc;
+    for (const ProxyNode& pair : proxyNodes.scan(txn, rc, side, node))
+        if (const auto other = nodeDirectory.find(pair.other)) names.push_back(other->name);
+    std::sort(names.begin(), names.end());
+    return admAnswerOfTable(rc);
+}
+
+AdmAnswer admCheckProxyNode(tmTxnDesc* txn, std::uint32_t target, std::uint32_t agent, bool& mayAct)
+{
+    ProxyNode pair{ProxySide::target, target, agent};
+    const int rc = proxyNodes.fetch(txn, pair);
+    mayAct = rc == tbOk;
+    return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
+}

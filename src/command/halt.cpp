@@ -1,0 +1,13 @@
+// The halt can be asked for from any thread, also from one that the halt itself will stop.
+#include "command/halt.h"
+
+#include "kernel/admavail.h"
+#include "messages/start.h"
+#include "output/outmsg.h"
+
+int admHaltServer(Message<> cause)
+{
+    if (!admBeginHalt()) return -1;
+    outMsgf(START_HALTING, cause);
+    return 0;
+}

@@ -1,0 +1,7 @@
+// The controlled end of the server. Whoever asks for it returns at once; the main thread then stops the components in
+// the reverse order of their start.
+#pragma once
+
+#include "kernel/message.h"
+
+int admHaltServer(Message<> cause); // 0, or -1 when the server is halting already

@@ -1,0 +1,113 @@
+// Changing options at run time. One change is made at a time, so that the component, the option and the options file
+// always end with the same value.
+#include "command/optionchange.h"
+
+#include <utility>
+
+#include "command/optionfile.h"
+#include "kernel/optiontable.h"
+#include "kernel/strings.h"
+#include "platform/file.h"
+#include "platform/mutex.h"
+
+struct ChangeRoutine {
+    const NumberOption* option;
+    std::function<int(std::int64_t)> routine;
+};
+
+static pkMutex changeMutex("&optionsBlock->changeMutex"); // held while a component takes its new value
+static std::vector<ChangeRoutine> changeRoutines GUARDED_BY(changeMutex);
+
+void optOnChange(const NumberOption& option, std::function<int(std::int64_t)> routine)
+{
+    const Locked lock(changeMutex);
+    std::erase_if(changeRoutines, [&](const ChangeRoutine& each) { return each.option == &option; });
+    changeRoutines.push_back({&option, std::move(routine)});
+}
+
+static const OptionRow* findRow(std::string_view name)
+{
+    const OptionRow* const row = optFindRow(name);
+    return name.empty() ? row : nullptr; // nothing may stand behind the keyword
+}
+
+std::optional<std::string> optGetValue(std::string_view name)
+{
+    const OptionRow* const row = findRow(name);
+    if (!row) return {};
+    return optShown(*row);
+}
+
+static int tellComponent(const OptionRow& row, std::string_view value) REQUIRES(changeMutex)
+{
+    NumberOption* const* const field = std::get_if<NumberOption*>(&row.field);
+    if (!field) return 0;
+    for (const ChangeRoutine& each : changeRoutines)
+        if (each.option == *field) return each.routine(*optParseNumber(row, value));
+    return 0;
+}
+
+static bool isAllowed(const OptionRow& row, std::string_view value)
+{
+    return row.field.index() >= 2 || optParseNumber(row, value).has_value();
+}
+
+static bool staysAtZero(const OptionRow& row) { return row.zeroStays && *std::get<NumberOption*>(row.field) == 0; }
+
+static OptChange check(const OptionRow& row, std::string_view value)
+{
+    if (!row.canChange || staysAtZero(row)) return OptChange::fixed;
+    if (!isAllowed(row, value) || (row.zeroStays && optParseNumber(row, value) == 0)) return OptChange::badValue;
+    return OptChange::done;
+}
+
+OptChange optCheckValue(std::string_view name, std::string_view value)
+{
+    if (const OptionRow* const row = findRow(name)) return check(*row, value);
+    return optFindWithoutEffect(name).empty() ? OptChange::unknown : OptChange::noEffect;
+}
+
+static OptChange change(const OptionRow& row, std::string_view value) REQUIRES(changeMutex)
+{
+    if (const OptChange wrong = check(row, value); wrong != OptChange::done) return wrong;
+    if (tellComponent(row, value)) return OptChange::refused;
+    return optStore(row, value) ? OptChange::done : OptChange::badValue;
+}
+
+OptChange optSetValue(std::string_view name, std::string_view value)
+{
+    const OptionRow* const row = findRow(name);
+    if (!row) return OptChange::unknown;
+    const Locked lock(changeMutex);
+    return change(*row, value);
+}
+
+static bool isForNow(const OptionRow& row) { return row.loosens && *row.loosens; }
+
+static int appendToFile(const OptionRow& row)
+{
+    const std::string name = optFileName();
+    std::string text;
+    if (const int error = fileReadAll(name, text)) return error;
+    if (!text.empty() && !text.ends_with('\n')) text += '\n';
+    text.append(row.keyword).append(" ").append(optShown(row)).append("\n");
+    return fileReplace(name, text);
+}
+
+OptChange optSetInFile(std::string_view name, std::string_view value)
+{
+    const OptionRow* const row = findRow(name);
+    if (!row) return OptChange::unknown;
+    const Locked lock(changeMutex);
+    const OptChange result = change(*row, value);
+    if (result != OptChange::done) return result;
+    if (isForNow(*row)) return OptChange::doneForNow;
+    return appendToFile(*row) ? OptChange::notInFile : OptChange::done;
+}
+
+std::vector<OptionInfo> optList()
+{
+    std::vector<OptionInfo> all;
+    for (const OptionRow& row : optTable()) all.push_back({std::string(row.keyword), optShown(row)});
+    return all;
+}

@@ -1,0 +1,95 @@
+// Reads the options file. Options that loosen the limits of others are taken first, wherever they stand.
+#include "command/optionfile.h"
+
+#include <algorithm>
+
+#include "kernel/admavail.h"
+#include "kernel/optiontable.h"
+#include "kernel/paths.h"
+#include "kernel/secretoptions.h"
+#include "kernel/strings.h"
+#include "messages/start.h"
+#include "output/outmsg.h"
+#include "platform/file.h"
+
+struct OptionLine {
+    int number;
+    const OptionRow* row;
+    std::string_view value;
+};
+
+const char* optFileBaseName() { return isStorageAgent() ? "qvtsta.opt" : "zoruzev.opt"; }
+
+std::string optFileName() { return psGetInstancePath() + optFileBaseName(); }
+
+static std::string_view withoutQuotes(std::string_view value)
+{
+    const bool isQuoted = value.size() >= 2 && (value[0] == '"' || value[0] == '\'') && value.back() == value[0];
+    return isQuoted ? value.substr(1, value.size() - 2) : value;
+}
+
+static bool isComment(std::string_view line) { return line.empty() || line[0] == '*'; }
+
+// The lines that name an option; false when there are others too.
+static bool splitLines(const std::string& name, std::string_view text, std::vector<OptionLine>& lines)
+{
+    bool isRight = true;
+    int number = 0;
+    for (std::string_view line; !text.empty();) {
+        const std::size_t end = std::min(text.find('\n'), text.size());
+        line = strTrim(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+        number++;
+        if (isComment(line)) continue;
+        std::string_view rest = line;
+        if (const OptionRow* const row = optFindRow(rest)) {
+            lines.push_back({number, row, withoutQuotes(rest)});
+        } else if (const std::string_view known = optFindWithoutEffect(line); !known.empty()) {
+            outMsgf(OPT_WITHOUT_EFFECT, name + ", line " + std::to_string(number), known);
+        } else {
+            outMsgf(OPT_UNKNOWN, name, number, strNextWord(line));
+            isRight = false;
+        }
+    }
+    return isRight;
+}
+
+static bool storeLines(const std::string& name, std::vector<OptionLine>& lines)
+{
+    std::stable_partition(lines.begin(), lines.end(),
+                          [](const OptionLine& line) { return std::holds_alternative<FlagOption*>(line.row->field); });
+    bool isRight = true;
+    for (const OptionLine& line : lines) {
+        if (optStore(*line.row, line.value)) continue;
+        outMsgf(OPT_BAD_VALUE, name, line.number, line.row->keyword, line.value, optAllowed(*line.row));
+        isRight = false;
+    }
+    return isRight;
+}
+
+static int readPasswordKey(const std::string& name)
+{
+    std::string key;
+    if (!fileExists(name) || !secretOptions.passwordKey.get().empty()) return 0;
+    if (const int error = fileReadAll(name, key)) {
+        outMsgf(OPT_FILE_UNREADABLE, name, fileErrorText(error));
+        return 1;
+    }
+    secretOptions.passwordKey.set(key.substr(0, key.find('\n')));
+    return 0;
+}
+
+int optReadFile(const std::string& name)
+{
+    std::string text;
+    if (const int error = fileReadAll(name, text)) {
+        outMsgf(OPT_FILE_UNREADABLE, name, fileErrorText(error));
+        return 1;
+    }
+    optSetDefaults();
+    std::vector<OptionLine> lines;
+    const bool areKnown = splitLines(name, text, lines);
+    const bool areRight = storeLines(name, lines);
+    if (options.riskCompressionCorruption) outMsgf(OPT_COMPRESSION_RISK, name);
+    return areKnown && areRight ? readPasswordKey(folderOf(name) + "/" + passwordKeyFile) : 1;
+}

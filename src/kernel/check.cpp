@@ -1,0 +1,57 @@
+// Internal errors. A report must never hide the error that it tells of: when the output service itself fails, be it
+// that this thread failed within it and holds its mutexes, the console still gets the text.
+#include "kernel/check.h"
+
+#include <cstdlib>
+#include <utility>
+
+#include "kernel/report.h"
+#include "messages/kernel.h"
+#include "platform/stack.h"
+
+static std::vector<void (*)(outStreamDesc*)>& reports()
+{
+    static std::vector<void (*)(outStreamDesc*)> routines;
+    return routines;
+}
+
+void pkAtLogicAbort(void (*report)(outStreamDesc* out)) { reports().push_back(report); }
+
+static void reportWork()
+{
+    static thread_local bool isReporting = false; // a report can fail, too
+    if (std::exchange(isReporting, true)) return;
+    for (const auto report : reports()) {
+        try {
+            report(nullptr);
+        } catch (const std::exception&) { // the others may still tell something
+        }
+    }
+    isReporting = false;
+}
+
+static std::string describe(const char* expression, SourceLine place)
+{
+    return std::string("Run-time assertion \"") + expression + "\" at " + place.file + "(" +
+           std::to_string(place.line) + ") failed.";
+}
+
+void pkLogicAbort(const char* expression, SourceLine place, const char* identifier)
+{
+    try {
+        pkReporter().diagnostic(place, describe(expression, place) + stackText());
+        if (identifier && *identifier) pkMsgf(SERVER_INTERNAL_ERROR, identifier);
+        reportWork();
+    } catch (const std::exception&) {
+        pkReporter().lastWords(describe(expression, place));
+    }
+    throw LogicError(identifier);
+}
+
+void pkException(const char* identifier)
+{
+    pkReporter().lastWords(
+        std::string("The server ends at once because of an internal error.\nPK_EXCEPTION -- from: ") + identifier +
+        stackText());
+    std::abort();
+}

@@ -1,7 +1,0 @@
-// The controlled end of the server. Whoever asks for it returns at once; the main thread then stops the components in
-// the reverse order of their start.
-#pragma once
-
-#include "output/message.h"
-
-int admHaltServer(Message<> cause); // 0, or -1 when the server is halting already

@@ -1,0 +1,82 @@
+#include "node/smagentsend.h"
+
+#include "command/admres.h"
+#include "device/pvr.h"
+#include "device/pvrlanfree.h"
+#include "node/smagent.h"
+#include "session/data/smdata.h"
+#include "session/verbs/verbs.h"
+#include "storage/sequential/asshared.h"
+
+// False: it does not reach the volume, or the server has sent a small object before the agent is asked. Of a tape not
+// even the smallest one: it would have to come into another drive.
+static bool findForAgent(const SESSDESC& sess, const AgentSend& how, std::uint64_t length, AgentVolume& volume)
+{
+    constexpr std::uint64_t worthTheQuestion = 32 * 1024;
+    const DevClassPointer devClass = pvrFindDevClass(volume.classId);
+    const bool isWorthIt =
+        how.isOnlyWay || length >= worthTheQuestion || (devClass && devClass->type != DeviceType::file);
+    return devClass && isWorthIt && pvrTestLanFreePath(sess.agentName, *devClass, &volume.name);
+}
+
+static bool order(SESSDESC& sess, const AgentSend& how, const BfPlace& place, const std::vector<AgentSegment>& segments,
+                  const std::vector<AgentVolume>& volumes)
+{
+    for (const AgentVolume& volume : volumes) {
+        VerbBuilder verb = agentMediaVerb(AgentMedia::useVolume);
+        agentPutVolume(verb, volume);
+        if (SmSendVerb(sess, verb) != 0) return false;
+    }
+    VerbBuilder verb = agentMediaVerb(AgentMedia::sendData);
+    verb.set(vb::LFStoreMgr::bfId, place.bitfile)
+        .set(vb::LFStoreMgr::bfCount, how.headerSize)
+        .set(vb::LFStoreMgr::lockMode, how.sendsHeader);
+    agentPutSegments(verb, segments);
+    agentPutAmounts(verb, {.kind = how.isPartial ? std::uint8_t{VB_PartialObjData} : std::uint8_t{0},
+                           .first = place.offset,
+                           .second = place.length,
+                           .count = how.confirmAt,
+                           .format = static_cast<std::uint32_t>(place.stored.format)});
+    return SmSendVerb(sess, verb) == 0;
+}
+
+static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
+{
+    for (;;) {
+        const Verb verb = SmRecvVerb(sess);
+        if (!verb) return bfSinkFailed;
+        admResUpdateSess(sess.sessNum, sess.id);
+        if (verb.code() == VB_LFPing) { // it is still at it
+            if (smAnswerPing(sess) != 0) return bfSinkFailed;
+            continue;
+        }
+        AgentAmounts amounts;
+        const bool isEnd = verb.code() == VB_LFStoreMgr && agentReadAmounts(verb, amounts);
+        if (!isEnd) {
+            smOutOfSequence(sess, verb);
+            return bfSinkFailed;
+        }
+        sent += amounts.first;
+        sess.objectBytes += amounts.second;
+        return static_cast<BfRc>(verb[vb::LFStoreMgr::rc]);
+    }
+}
+
+// What the agent cannot read, this server may: whoever uses the volume may be here, and whether a volume is damaged or
+// only looks so from there, it finds out itself.
+std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
+{
+    std::vector<AgentSegment> segments;
+    std::vector<AgentVolume> volumes;
+    if (asDescribeShared(place.txn, place.stored, segments, volumes)) return {};
+    for (AgentVolume& volume : volumes)
+        if (!findForAgent(sess, how, place.length, volume)) return {};
+    PvrKeep::giveUp(); // the agent may need the drive
+    if (!order(sess, how, place, segments, volumes)) return bfSinkFailed;
+    const std::uint64_t before = sent;
+    const BfRc rc = awaitEnd(sess, sent);
+    if (sent != before)
+        SmBeginDataSend(sess, {.isPartial = how.isPartial, .confirmAt = how.confirmAt, .isBegun = true});
+    const bool isUnreadable = rc == bfDamaged || rc == bfReadFailed;
+    return rc == bfUnavailable || (isUnreadable && !how.isOnlyWay) ? std::nullopt : std::optional(rc);
+}

@@ -1,0 +1,227 @@
+// The verbs in which client nodes talk about schedules. A client that acts for another node reports for that one, too.
+#include "command/admdirectory.h"
+#include "kernel/format.h"
+#include "kernel/strings.h"
+#include "messages/export.h"
+#include "messages/schedule.h"
+#include "messages/server.h"
+#include "node/node.h"
+#include "output/outmsg.h"
+#include "schedule/csprompter.h"
+#include "schedule/cssession.h"
+#include "schedule/cssettings.h"
+#include "session/smaffinity.h"
+
+// ---- What is planned -----------------------------------------------------------------------------------------------
+
+static void describe(VerbBuilder& answer, const PendingSchedule& next)
+{
+    namespace field = vb::CSQryPendResp;
+    answer.set(field::schedule, next.schedule.name)
+        .set(field::token, next.token)
+        .set(field::minutesToStart, next.minutesToStart)
+        .set(field::minutesToEnd, next.minutesToEnd)
+        .set(field::action, static_cast<std::uint32_t>(next.schedule.action))
+        .set(field::objects, next.schedule.objects)
+        .set(field::options, next.schedule.options);
+}
+
+// Clients have no more room for it.
+static bool isTooLarge(const NodeSession& node, const Schedule& schedule)
+{
+    static constexpr std::size_t fixedSize = 49, limit = 1168;
+    const std::size_t sizes[] = {node.sess.id.size(), schedule.name.size(), schedule.options.size(),
+                                 schedule.objects.size()};
+    if (fixedSize + sizes[0] + sizes[1] + sizes[2] + sizes[3] < limit) return false;
+    outDiagf(HERE, "SCHEDULE DATA NOT RETURNED: Schedule %s Response Data was too large (%zu,%zu,%zu,%zu)~",
+             schedule.name.c_str(), sizes[0], sizes[1], sizes[2], sizes[3]);
+    return true;
+}
+
+// Where the client wants to be called, in which of the ways that it may use.
+static SchedulingMode registerAddress(const NodeSession& node, const Verb& verb, SchedulingMode mode)
+{
+    static constexpr std::uint32_t tcpIp = 1;
+    PromptAddress address{node.sess.nodeId, verb[vb::CSQryPending::addrType]};
+    if (address.method > tcpIp) {
+        outDiagf(HERE, "Cannot register client address type: %u communication protocol not supported on server~",
+                 address.method);
+        return mode == SchedulingMode::prompted ? SchedulingMode::promptedElsewhere : mode;
+    }
+    if (address.method) {
+        address.address = verb[vb::CSQryPending::hlAddress];
+        address.port = verb[vb::CSQryPending::llAddress];
+        if (address.address.empty()) address.address = node.sess.peer.address;
+    }
+    if (const AdmAnswer answer = csRegisterNodeAddress(address))
+        outDiagf(HERE, "The address of node %s cannot be kept, result %d.", node.sess.id.c_str(), answer);
+    return mode;
+}
+
+static int smDoQueryPendingSched(NodeSession& node, const Verb& verb)
+{
+    const std::string name = strUpper(verb[vb::CSQryPending::node]);
+    if (name != node.sess.id) {
+        outMsgf(CS_NODE_MISMATCH_START, node.sess.id, name);
+        SmAbortSession(node.sess, TermReason::internal);
+        return nodeSessionLost;
+    }
+    const SchedulerSettings settings = csGetSettings();
+    PendingSchedule next;
+    VerbBuilder answer(VB_CSQryPendResp);
+    answer.set(vb::CSQryPendResp::node, node.sess.id);
+    if (csGetPendingSchedule(node.sess.nodeId, next) == tbOk && !isTooLarge(node, next.schedule)) {
+        describe(answer, next);
+        const Locked locked(node.sess.mutex);
+        node.sess.summarySchedule = next.schedule.name;
+    }
+    answer.set(vb::CSQryPendResp::maxCmdRetries, settings.retries)
+        .set(vb::CSQryPendResp::retryPeriod, settings.retryMinutes)
+        .set(vb::CSQryPendResp::querySchedPeriod, settings.queryHours)
+        .set(vb::CSQryPendResp::schedMode, static_cast<std::uint32_t>(registerAddress(node, verb, settings.mode)));
+    return nodeSend(node, answer);
+}
+
+// ---- Begin and end -------------------------------------------------------------------------------------------------
+
+static bool startOperation(NodeSession& node, const Verb& verb)
+{
+    const std::string name = strUpper(verb[vb::CSStartOp::node]), schedule = strUpper(verb[vb::CSStartOp::schedule]);
+    const Date token = verb[vb::CSStartOp::token], now = LocalDate();
+    if (name != node.sess.id) return outMsgf(CS_NODE_MISMATCH_STARTED, node.sess.id, name), false;
+    if (now < token)
+        return outMsgf(CS_EVENT_TOKEN_FUTURE_START, name, schedule, DateTimeStr(token), DateTimeStr(now)), false;
+    if (csStartScheduledOp(node.sess, schedule, token)) return false;
+    {
+        const Locked locked(node.sess.mutex);
+        node.sess.schedule = node.sess.summarySchedule = schedule;
+        node.sess.scheduleDate = token;
+    }
+    smShareSchedule(node.sess);
+    return true;
+}
+
+static int confirm(NodeSession& node, bool isAccepted)
+{
+    VerbBuilder answer(VB_ConfirmResp);
+    answer.set(vb::ConfirmResp::status, isAccepted ? 1 : 2);
+    return nodeSend(node, answer);
+}
+
+static int smDoSchedOpBegin(NodeSession& node, const Verb& verb) { return confirm(node, startOperation(node, verb)); }
+
+static bool takeResults(NodeSession& node, const Verb& verb)
+{
+    namespace field = vb::CSResults;
+    const std::string name = strUpper(verb[field::node]);
+    ScheduleResult result{node.sess.nodeId, strUpper(verb[field::schedule]), verb[field::token],
+                          verb[field::success] != 0, static_cast<std::int32_t>(verb[field::rc])};
+    const Date now = LocalDate();
+    if (name != node.sess.id) {
+        const auto agent = nodeDirectory.find(name); // for which the client has signed on
+        if (!agent || name != node.sess.signedOnAs) return outMsgf(CS_NODE_MISMATCH_ENDED, node.sess.id, name), false;
+        result.node = agent->id;
+    }
+    if (now < result.token)
+        return outMsgf(CS_EVENT_TOKEN_FUTURE_END, name,
+                       outGetMsgText(result.isSuccess ? RESP_PROC_SUCCESS : RESP_PROC_FAILURE), result.rc,
+                       result.schedule, DateTimeStr(result.token), DateTimeStr(now)),
+               false;
+    if (!result.isSuccess) node.sess.scheduleRc = result.rc;
+    {
+        const Locked locked(node.sess.mutex);
+        if (node.sess.summarySchedule.empty()) node.sess.summarySchedule = result.schedule;
+    }
+    return csReportResults(result) == tbOk;
+}
+
+static int smDoSchedResults(NodeSession& node, const Verb& verb)
+{
+    if (takeResults(node, verb)) return confirm(node, true);
+    SmAbortSession(node.sess, TermReason::internal);
+    return nodeSessionLost;
+}
+
+// ---- All schedules of a node ---------------------------------------------------------------------------------------
+
+static constexpr auto canDaySets = static_cast<Capability>(24); // of a client node
+
+// Both verbs begin with the same fields.
+static void describe(VerbBuilder& answer, const NodeSession& node, const PendingEntry& entry, const Schedule& schedule)
+{
+    namespace field = vb::CSQrySchedResp;
+    const Date now = LocalDate();
+    const std::int64_t seconds = now < entry.start ? SecondsBetween(entry.start, now) : 0;
+    answer.set(field::node, node.sess.id)
+        .set(field::schedule, schedule.name)
+        .set(field::description, schedule.description)
+        .set(field::minutesToStart, static_cast<std::uint32_t>(seconds / 60))
+        .set(field::action, static_cast<std::uint32_t>(schedule.action))
+        .set(field::options, schedule.options)
+        .set(field::objects, schedule.objects)
+        .set(field::priority, schedule.priority)
+        .set(field::duration, schedule.duration)
+        .set(field::durationUnits, static_cast<std::uint32_t>(schedule.durationUnits));
+}
+
+static int sendSchedule(NodeSession& node, const PendingEntry& entry, const Schedule& schedule)
+{
+    namespace field = vb::CSQrySchedResp;
+    VerbBuilder answer(VB_CSQrySchedResp);
+    describe(answer, node, entry, schedule);
+    answer.set(field::period, schedule.period)
+        .set(field::periodUnits, static_cast<std::uint32_t>(schedule.periodUnits))
+        .set(field::dayOfWeek, schedule.dayOfWeek)
+        .set(field::start, schedule.start);
+    return nodeSend(node, answer);
+}
+
+static int sendScheduleWithSets(NodeSession& node, const PendingEntry& entry, const Schedule& schedule)
+{
+    namespace field = vb::CSQrySchedRespEnh;
+    VerbBuilder answer(VB_CSQrySchedRespEnh);
+    describe(answer, node, entry, schedule);
+    answer.set(field::start, schedule.start)
+        .set(field::style, schedule.isEnhanced())
+        .set(field::period, schedule.period)
+        .set(field::periodUnits, static_cast<std::uint32_t>(schedule.periodUnits))
+        .set(field::dayOfWeek, schedule.dayOfWeek);
+    if (schedule.isEnhanced())
+        answer.set(field::months, std::as_bytes(std::span(schedule.months)))
+            .set(field::daysOfMonth, std::as_bytes(std::span(schedule.daysOfMonth)))
+            .set(field::weeksOfMonth, std::as_bytes(std::span(schedule.weeksOfMonth)))
+            .set(field::daysOfWeek, std::as_bytes(std::span(schedule.daysOfWeek)));
+    return nodeSend(node, answer);
+}
+
+static int SmDoCSQrySchedules(NodeSession& node, const Verb& verb)
+{
+    if (strUpper(verb[vb::CSQrySchedules::node]) != node.sess.id) return nodeInternal;
+    const auto send = node.sess.funcMap.has(canDaySets) ? sendScheduleWithSets : sendSchedule;
+    int rc, count = 0;
+    for (const PendingEntry& entry : pendingEntries.scan(*node.txn, rc, node.sess.nodeId)) {
+        Schedule schedule{entry.domain, entry.schedule};
+        if (schedules.fetch(*node.txn, schedule)) continue; // somebody deletes it now
+        if (const int reason = send(node, entry, schedule)) return reason;
+        count++;
+    }
+    return rc ? nodeReasonOf(node, admAnswerOfTable(rc)) : count ? int{nodeOk} : int{nodeNotFound};
+}
+
+// ---- Clients that the server has called ----------------------------------------------------------------------------
+
+static int openClientSession(NodeSession& node, const Verb&)
+{
+    return node.sess.isServerInitiated && csCallAgain(node.sess.nodeId) ? nodeOk : nodeSessionLost;
+}
+
+static int endCall(NodeSession&, const Verb&) { return nodeSessionLost; }
+
+static const NodeVerbs verbs{
+    {VB_OpenClientSession, NodeRule::idle, openClientSession},
+    {VB_CSEndSchedPing, NodeRule::idle, endCall},
+    {VB_CSQryPending, NodeRule::always, smDoQueryPendingSched, VB_CSQryPendResp},
+    {VB_CSStartOp, NodeRule::always, smDoSchedOpBegin, VB_ConfirmResp},
+    {VB_CSResults, NodeRule::idle, smDoSchedResults, VB_ConfirmResp},
+    {VB_CSQrySchedules, NodeRule::query, SmDoCSQrySchedules},
+};

@@ -1,0 +1,147 @@
+// A new volume file is filled with zeros to its end: a page that was only allocated costs twice the time when it is
+// first forced to the disk, and that time would be paid by commits.
+#include "process/fmtvol.h"
+
+#include <cerrno>
+#include <set>
+#include <utility>
+
+#include "kernel/admavail.h"
+#include "kernel/paths.h"
+#include "kernel/pkmem.h"
+#include "messages/admin.h"
+#include "messages/storage.h"
+#include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+
+// ---- Files ---------------------------------------------------------------------------------------------------------
+
+psVolumeFormat::psVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes)
+    : path(path), sizeBytes(sizeMegabytes << 20), name(path)
+{
+    countsItems = false;
+}
+
+bool psVolumeFormat::isNew() const { return name && !fileExists(path); }
+
+void psVolumeFormat::tellNewFolder(outStreamDesc* out) const
+{
+    const std::string folder = folderOf(path);
+    if (!folderExists(folder)) outTextf(out, FMT_DIR_IS_NEW, path, folder);
+}
+
+std::string psVolumeFormat::text()
+{
+    static constexpr Message<> states[] = {
+        ADM_FMT_STATUS_ALLOCATING, ADM_FMT_STATUS_ALLOCATED, ADM_FMT_STATUS_WRITING_LAST_BYTE,
+        ADM_FMT_DEFINING_VOLUME,   ADM_FMT_EXTENDING_LOG,    ADM_FMT_EXTENDING_DB,
+        ADM_FMT_CANCELLING};
+    return outGetMsgText(states[static_cast<int>(state.load()) - 1]) + outGetMsgText(ADM_FMT_VOL_NAME, path);
+}
+
+bool psVolumeFormat::advance(FormatState to)
+{
+    FormatState now = state;
+    while (now != FormatState::cancelling && !state.compare_exchange_weak(now, to)) {
+    }
+    return now != FormatState::cancelling;
+}
+
+static FmtRc writeResult(int error)
+{
+    if (!error) return FMT_OK;
+    return error == ENOSPC || error == EDQUOT || error == EFBIG ? FMT_NO_SPACE : FMT_WRITE_FAILED;
+}
+
+static FmtRc fill(File& file, psVolumeFormat& volume)
+{
+    const CheckedBuffer megabyte(HERE, 1 << 20);
+    // The space first: a disk that is too small shows at once. EINVAL comes from file systems that cannot tell.
+    if (const int error = file.allocate(volume.sizeBytes); error && error != EINVAL) return writeResult(error);
+    for (; volume.bytes < volume.sizeBytes; volume.bytes += megabyte.size()) {
+        if (admIsHalting() || !volume.advance(FormatState::allocating)) return FMT_CANCELLED;
+        if (const int error = file.write(megabyte.bytes())) return writeResult(error);
+    }
+    if (!volume.advance(FormatState::writingLastByte)) return FMT_CANCELLED;
+    if (const int error = file.sync()) return writeResult(error);
+    return writeResult(file.close());
+}
+
+FmtRc psFormatVolumeSerially(psVolumeFormat& volume)
+{
+    const std::string& path = volume.path;
+    if (!volume.isNew()) return FMT_EXISTS;
+    if (folderMake(folderOf(path))) return FMT_NO_FOLDER;
+    File file;
+    const int error = file.open(path, fileWrite | fileCreate | fileExclusive | fileDirect);
+    if (error) return error == EEXIST ? FMT_EXISTS : FMT_CREATE_FAILED;
+    const FmtRc rc = fill(file, volume);
+    if (rc) (void)fileRemove(path);
+    return rc;
+}
+
+bool psMakeVolume(psVolumeFormat& volume, outStreamDesc* out, const std::function<bool()>& define)
+{
+    const FmtRc made = psFormatVolumeSerially(volume);
+    volume.result = made || volume.advance(FormatState::definingVolume) ? made : FMT_CANCELLED;
+    psTellFormatFault(out, volume.path, volume.result);
+    const bool isTaken = !volume.result && define();
+    if (!made && !isTaken) (void)fileRemove(volume.path);
+    volume.name.release();
+    return isTaken;
+}
+
+void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc)
+{
+    switch (rc) {
+    case FMT_OK:
+        return;
+    case FMT_EXISTS:
+        return outTextLogf(out, FMT_FILE_EXISTS, path);
+    case FMT_NO_SPACE:
+        return outTextLogf(out, FMT_INSUFFICIENT_FILE_SPACE, path);
+    case FMT_NO_FOLDER:
+        return outTextLogf(out, FMT_DIR_CREATION_ERR, path);
+    case FMT_WRITE_FAILED:
+        return outTextLogf(out, FMT_WRITE_ERROR, path);
+    case FMT_CREATE_FAILED:
+        return outTextLogf(out, FMT_CREATE_ERROR, path);
+    case FMT_CANCELLED:
+        return outTextLogf(out, FMT_CREATE_CANCELLED, path);
+    }
+    outTextLogf(out, FMT_OTHER_ERROR, path, rc);
+}
+
+// ---- Volumes that the system adds by itself ------------------------------------------------------------------------
+
+std::string psVolumeGrowth::text()
+{
+    const Locked lock(mutex);
+    return files.empty() ? std::string() : files.back()->text();
+}
+
+void psVolumeGrowth::cancel()
+{
+    const Locked lock(mutex);
+    for (const auto& file : files) file->cancel();
+}
+
+void psVolumeGrowth::show(std::shared_ptr<psVolumeFormat> next)
+{
+    const Locked lock(mutex);
+    if (isCancelled()) next->cancel();
+    files.push_back(std::move(next));
+}
+
+std::string psNewVolumeName(const std::string& prefix, const char* letter, const char* suffix)
+{
+    const std::string beginning = psInInstance(prefix) + letter;
+    for (std::int64_t seconds = clockSeconds();; seconds++) {
+        std::string name = beginning;
+        std::int64_t rest = seconds;
+        for (int digit = 0; digit < 7; digit++, rest /= 10) name += static_cast<char>('0' + rest % 10);
+        name += suffix;
+        if (!fileExists(name)) return name;
+    }
+}

@@ -1,0 +1,81 @@
+// Making the files of new volumes.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "kernel/listfile.h"
+#include "platform/mutex.h"
+#include "process/process.h"
+
+class outStreamDesc;
+
+enum FmtRc : int { // fixed
+    FMT_OK = 0,
+    FMT_EXISTS = 104, // the file is left as it is
+    FMT_NO_SPACE = 105,
+    FMT_NO_FOLDER = 106,
+    FMT_WRITE_FAILED = 114,
+    FMT_CREATE_FAILED = 116,
+    FMT_CANCELLED = 117,
+};
+
+enum class FormatState {
+    allocating = 1,
+    allocated,
+    writingLastByte,
+    definingVolume,
+    extendingLog,
+    extendingDb,
+    cancelling
+};
+
+// One new volume, as its process shows it. Whoever defines the volume afterwards goes on with the state.
+class psVolumeFormat : public procStatus
+{
+public:
+    psVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes);
+    std::string text() override;
+    void cancel() override { state = FormatState::cancelling; }
+    bool advance(FormatState to); // false: it was cancelled
+    bool isNew() const;           // nobody has such a file, nor makes it
+    // For whoever has typed the name: that its folder will be made, which can mean that a disk is not mounted.
+    void tellNewFolder(outStreamDesc* out) const;
+
+    const std::string path;
+    const std::uint64_t sizeBytes;
+    psVolumeName name;
+    FmtRc result = FMT_OK; // of psMakeVolume(): why there was nothing to define
+
+private:
+    std::atomic<FormatState> state{FormatState::allocating};
+};
+
+// Makes the file, with its folder, and fills it with zeros, counting the bytes. Unless the result is FMT_OK, no new
+// file is left.
+[[nodiscard]] FmtRc psFormatVolumeSerially(psVolumeFormat& volume);
+// Makes the file and lets `define` take it as a volume. False: nothing is left, since there was no file, which is told,
+// or nobody has taken it.
+[[nodiscard]] bool psMakeVolume(psVolumeFormat& volume, outStreamDesc* out, const std::function<bool()>& define);
+void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc); // to the stream and to the server's log
+
+// ---- Volumes that the system adds by itself ------------------------------------------------------------------------
+
+class psVolumeGrowth final : public procStatus // shows the one that was begun last, and cancels all of them
+{
+public:
+    std::string text() override;
+    void cancel() override;
+    void show(std::shared_ptr<psVolumeFormat> next);
+
+private:
+    pkMutex mutex{"&spcGrowth->mutex"};
+    std::vector<std::shared_ptr<psVolumeFormat>> files GUARDED_BY(mutex);
+};
+
+// The prefix, the letter, the last seven digits of the time with the last one first, the suffix. A name that exists
+// gives way to that of the next second.
+std::string psNewVolumeName(const std::string& prefix, const char* letter, const char* suffix);

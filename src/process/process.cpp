@@ -1,0 +1,309 @@
+// The process table. The status objects belong to the work and to whoever asks at the moment, so that an answer can be
+// composed, and a cancel passed on, without holding the table's mutex.
+#include "process/process.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "kernel/admavail.h"
+#include "kernel/format.h"
+#include "messages/admin.h"
+#include "messages/command.h"
+#include "messages/export.h"
+#include "messages/kernel.h"
+#include "messages/server.h"
+#include "output/outmsg.h"
+#include "output/stream.h"
+#include "output/table.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
+#include "platform/point.h"
+#include "process/media.h"
+#include "process/procoutcome.h"
+#include "process/scheduled.h"
+
+namespace
+{
+struct Process {
+    Process(std::string_view name, std::shared_ptr<procStatus> status, outStreamDesc* foreground)
+        : name(name), status(std::move(status)), foreground(foreground)
+    {
+    }
+    const std::string name;
+    const std::shared_ptr<procStatus> status;
+    outStreamDesc* const foreground;
+    const Date started = LocalDate();
+    ProcessNumber number = 0;             // given when it enters the table
+    std::atomic<ThreadIndex> thread = -1; // that does the work
+
+    Message<> ground() const { return foreground ? RESP_FOREGROUND : RESP_BACKGROUND; }
+};
+using ProcessPointer = std::shared_ptr<Process>;
+} // namespace
+
+struct ProcessTable {
+    pkMutex mutex{"&PROCV->mutex", LockRank::processes};
+    pkCondition processEnded{"&PROCV->processEnded"};
+    std::vector<ProcessPointer> processes GUARDED_BY(mutex); // by number
+    ProcessNumber lastNumber GUARDED_BY(mutex) = 0;
+    static constexpr std::size_t mostFailed = 1000;
+    std::vector<ProcessNumber> failed GUARDED_BY(mutex); // the last ones, for whoever has begun them
+
+    void add(const ProcessPointer& process);
+    void remove(const ProcessPointer& process, bool success);
+    ProcessPointer findFrom(ProcessNumber number);
+    std::vector<ProcessPointer> all();
+    ProcRc cancel(procStatus& status);
+};
+
+static ProcessTable& table = *new ProcessTable; // never destroyed: processes may run until the very end
+
+void ProcessTable::add(const ProcessPointer& process)
+{
+    const Locked lock(mutex);
+    process->number = ++lastNumber;
+    if (admIsHalting()) process->status->cancelled = true; // the halt may have cancelled the others already
+    processes.push_back(process);
+}
+
+void ProcessTable::remove(const ProcessPointer& process, bool success)
+{
+    const Locked lock(mutex);
+    if (!success) failed.push_back(process->number);
+    if (failed.size() > mostFailed) failed.erase(failed.begin());
+    std::erase(processes, process);
+    processEnded.broadcast();
+}
+
+ProcessPointer ProcessTable::findFrom(ProcessNumber number)
+{
+    const Locked lock(mutex);
+    const auto found = std::find_if(processes.begin(), processes.end(),
+                                    [=](const ProcessPointer& process) { return process->number >= number; });
+    return found == processes.end() ? nullptr : *found;
+}
+
+std::vector<ProcessPointer> ProcessTable::all()
+{
+    const Locked lock(mutex);
+    return processes;
+}
+
+ProcRc ProcessTable::cancel(procStatus& status)
+{
+    if (!status.canCancel()) return procCannotCancel;
+    if (status.cancelled.exchange(true)) return procCancelPending;
+    status.cancel();
+    return procOk;
+}
+
+static ProcessPointer findProcess(ProcessNumber number)
+{
+    const ProcessPointer process = table.findFrom(number);
+    return process && process->number == number ? process : nullptr;
+}
+
+static void tellStart(const Process& process)
+{
+    outTextLogf(process.foreground, PROC_STARTED, process.number, process.name, process.ground(),
+                FmtTimeStr(process.started));
+}
+
+static thread_local std::string outcome; // empty: as the result of the work says
+void procSetOutcome(std::string text) { outcome = std::move(text); }
+
+static void tellEnd(const Process& process, bool success)
+{
+    const procStatus& status = *process.status;
+    const Int number = process.number;
+    const Message<> ground = process.ground();
+    std::string state = std::exchange(outcome, {});
+    if (state.empty()) state = outGetMsgText(success ? RESP_PROC_SUCCESS : RESP_PROC_FAILURE);
+    const std::string time = FmtTimeStr(LocalDate()), bytes = outFmtNumber64(status.bytes);
+    outStreamDesc* const out = process.foreground;
+    if (!success)
+        outTextLogf(out, PROC_COMPLETED_ERROR, number, process.name, ground, state, time);
+    else if (status.countsItems && status.countsBytes)
+        outTextLogf(out, PROC_COMPLETED_COUNT_ALL, number, process.name, ground, status.items.load(), bytes, state,
+                    time);
+    else if (status.countsItems)
+        outTextLogf(out, PROC_COMPLETED_COUNT_ITEMS, number, process.name, ground, status.items.load(), state, time);
+    else if (status.countsBytes)
+        outTextLogf(out, PROC_COMPLETED_COUNT_BYTES, number, process.name, ground, bytes, state, time);
+    else
+        outTextLogf(out, PROC_COMPLETED, number, process.name, ground, state, time);
+}
+
+static thread_local outStreamDesc* listener = nullptr;
+outStreamDesc* procListener() { return listener; }
+
+// The process for as long as its work runs on this thread. Work that ends by an exception has failed.
+class ProcessRun
+{
+public:
+    explicit ProcessRun(ProcessPointer process)
+        : process(std::move(process)), before(pkGetThreadContext().process),
+          listenerBefore(std::exchange(listener, this->process->foreground))
+    {
+        this->process->thread = pkGetThreadIndex();
+        pkSetThreadProcess(this->process->number);
+        TrSetThreadProcess(this->process->name);
+    }
+    ~ProcessRun()
+    {
+        mediaForget({.process = process->number});
+        tellEnd(*process, success);
+        TrSetThreadProcess({});
+        pkSetThreadProcess(before);
+        listener = listenerBefore;
+        table.remove(process, success);
+    }
+    ProcessRun(const ProcessRun&) = delete;
+    ProcessRun& operator=(const ProcessRun&) = delete;
+
+    bool success = false;
+
+private:
+    const ProcessPointer process;
+    const std::uint32_t before;
+    outStreamDesc* const listenerBefore;
+};
+
+static int runProcess(const ProcessPointer& process, const procWork& work)
+{
+    ProcessRun run(process);
+    (void)POINT("proc.begins");
+    run.success = work(*process->status);
+    return run.success ? 0 : -1;
+}
+
+static thread_local ProcessNumber lastBegun = 0;
+ProcessNumber procTakeBegun() { return std::exchange(lastBegun, 0); }
+
+ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work, ProcessNumber* number,
+                        outStreamDesc* foreground)
+{
+    const ProcessPointer process = std::make_shared<Process>(name, std::move(status), foreground);
+    table.add(process);
+    if (number) *number = 0;
+    tellStart(*process);
+    if (foreground) return runProcess(process, work) == 0 ? procOk : procFailed;
+    if (pkCreateThread(name, [process, work = std::move(work), by = Scheduled::by()] {
+            const Scheduled scheduled(by);
+            return runProcess(process, work);
+        }) == 0) {
+        lastBegun = process->number;
+        if (number) *number = lastBegun;
+        return procOk;
+    }
+    tellEnd(*process, false);
+    table.remove(process, false);
+    return procNoThread;
+}
+
+ProcessNumber procLastNumber()
+{
+    const Locked lock(table.mutex);
+    return table.lastNumber;
+}
+
+bool procHaveDoneWell(ProcessNumber before, ProcessNumber last)
+{
+    const Locked lock(table.mutex);
+    const auto isMeant = [=](const ProcessPointer& process) {
+        return process->number > before && process->number <= last;
+    };
+    while (std::any_of(table.processes.begin(), table.processes.end(), isMeant)) table.processEnded.wait(table.mutex);
+    return std::none_of(table.failed.begin(), table.failed.end(),
+                        [=](ProcessNumber number) { return number > before && number <= last; });
+}
+
+ProcRc procCancelProcess(ProcessNumber number)
+{
+    const ProcessPointer process = findProcess(number);
+    return process ? table.cancel(*process->status) : procNotFound;
+}
+
+bool procIsActive(ProcessNumber number)
+{
+    const ProcessPointer process = findProcess(number);
+    return process && !process->status->isCancelled();
+}
+
+bool procIsRunning(std::string_view name)
+{
+    const std::vector<ProcessPointer> all = table.all();
+    return std::any_of(all.begin(), all.end(), [=](const ProcessPointer& process) {
+        return process->name == name && !process->status->isCancelled();
+    });
+}
+
+bool procNextInfo(ProcessNumber from, procInfo& info)
+{
+    const ProcessPointer process = table.findFrom(from);
+    if (!process) return false;
+    procStatus& status = *process->status;
+    std::string text = status.text(), media = mediaText({.process = process->number});
+    if (!text.empty() && !media.empty()) text += "\n";
+    info = {process->number,     process->name,       text + media,        process->started,
+            status.items.load(), status.bytes.load(), status.isCancelled()};
+    return true;
+}
+
+static void showProcess(OutputTable& answer, const procInfo& info)
+{
+    std::string text = info.text;
+    if (info.isCancelled) text += (text.empty() ? "" : " ") + outGetMsgText(PROC_CANCEL_ACCEPTED, info.number);
+    answer.row(info.number, info.name, text);
+}
+
+ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessNumber number)
+{
+    procInfo info;
+    if (!procNextInfo(number, info) || (number && info.number != number)) {
+        if (number)
+            outTextf(out, PROC_NOT_FOUND, command, number);
+        else
+            outTextf(out, ADM_NO_MATCH, command);
+        return procNotFound;
+    }
+    static constexpr Column columns[] = {
+        {HD_PROCESS_NUM, 8, alignRight}, {HD_PROCESS_NAME, 20}, {HD_PROCESS_STATUS, 48}};
+    OutputTable answer(out, columns);
+    do showProcess(answer, info);
+    while (!number && procNextInfo(info.number + 1, info));
+    return procOk;
+}
+
+void procShowProcesses(outStreamDesc* out, ThreadIndex thread)
+{
+    for (const ProcessPointer& process : table.all())
+        if (process->thread == thread)
+            outPrintf(out, "Process %u (%s)%s: %s~", process->number, process->name.c_str(),
+                      process->status->isCancelled() ? ", cancelled" : "", process->status->text().c_str());
+}
+
+static void tellWaits()
+{
+    for (const ProcessPointer& process : table.all())
+        outMsgf(PROC_HALT_WAITS, process->number, process->name, process->status->text());
+}
+
+bool procHalt(std::uint32_t patienceMs)
+{
+    static constexpr std::uint64_t millisecondNs = 1'000'000, quietNs = 2'000 * millisecondNs;
+    for (const ProcessPointer& process : table.all()) table.cancel(*process->status);
+    const std::uint64_t began = clockMonotonicNs(), limit = began + patienceMs * millisecondNs;
+    std::uint64_t tellAt = began + quietNs;
+    const Locked lock(table.mutex);
+    while (!table.processes.empty()) {
+        if (table.processEnded.waitUntil(table.mutex, std::min(limit, tellAt))) continue;
+        if (clockMonotonicNs() >= limit) return false;
+        tellAt += 15 * quietNs;
+        const Unlocked unlocked(table.mutex);
+        tellWaits();
+    }
+    return true;
+}

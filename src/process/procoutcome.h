@@ -1,0 +1,13 @@
+// How processes have ended.
+#pragma once
+
+#include <string>
+
+#include "process/process.h"
+
+// The end message of the calling thread's process says this instead: it "ended with" it.
+void procSetOutcome(std::string text);
+
+ProcessNumber procLastNumber(); // of all that have begun
+// Waits for all from the one after `before` to `last`. False: one of them has failed.
+[[nodiscard]] bool procHaveDoneWell(ProcessNumber before, ProcessNumber last);

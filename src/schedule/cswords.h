@@ -1,0 +1,15 @@
+// The words that stand for what a schedule's row holds in codes and sets.
+#pragma once
+
+#include "schedule/cstables.h"
+
+const char* csActionText(ScheduleAction action); // these three are keywords; "(?)"
+const char* csDayOfWeekText(std::uint32_t day);
+const char* csTimeUnitText(TimeUnit unit);
+
+enum class SetWords { forPeople, asKeywords };
+// The members of a set, divided by commas. What has no room ends in a plus sign.
+std::string csFormatMonths(const DaySet& set, SetWords words);
+std::string csFormatDaysOfMonth(const DaySet& set);
+std::string csFormatWeeksOfMonth(const DaySet& set, SetWords words);
+std::string csFormatDaysOfWeek(const DaySet& set, SetWords words);

@@ -1,0 +1,36 @@
+// Sign-on tokens: the time in clear, and a checksum of time and name that only the password's key can make. Nobody can
+// put a new time into an old token.
+#include "session/signon/token.h"
+
+#include <charconv>
+#include <vector>
+
+#include "kernel/bytes.h"
+#include "kernel/crypt.h"
+#include "output/dump.h"
+
+static constexpr Date firstDate{100, 1, 1, 0, 0, 0}; // times are seconds from here
+static constexpr std::size_t timeSize = 4, sizeBesideName = 7;
+
+std::string secMakeToken(std::string_view name, Date date, std::string_view password)
+{
+    std::vector<std::byte> token(name.size() + sizeBesideName);
+    putBe32(token.data(), static_cast<std::uint32_t>(SecondsBetween(date, firstDate)));
+    std::string sealed(reinterpret_cast<const char*>(token.data()), timeSize);
+    sealed += name;
+    SecretKey key;
+    if (GenCryptoKey(aes256, password, key)) return {};
+    // One round: the key has cost its time already. This routine makes checksums of any length.
+    if (!pbkdf2Sha256(key.bytes(), std::as_bytes(std::span(sealed)), 1, std::span(token).subspan(timeSize))) return {};
+    return hexDump(token, dumpHex);
+}
+
+bool secCheckToken(std::string_view token, std::string_view name, std::string_view password, Date& date)
+{
+    std::uint32_t seconds = 0;
+    const std::string_view digits = token.substr(0, 2 * timeSize);
+    if (std::from_chars(digits.begin(), digits.end(), seconds, 16).ec != std::errc()) return false;
+    date = AddSeconds(firstDate, seconds);
+    const std::string expected = secMakeToken(name, date, password);
+    return !expected.empty() && equalSecrets(std::as_bytes(std::span(expected)), std::as_bytes(std::span(token)));
+}

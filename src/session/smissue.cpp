@@ -1,0 +1,261 @@
+// The other server sends its output as a row of records. They are written here as they come, in one block a server, and
+// whatever it sends, only whole rows of sound tables reach the reader.
+#include "session/smissue.h"
+
+#include "command/rc.h"
+#include "kernel/bytes.h"
+#include "kernel/strings.h"
+#include "messages/server.h"
+#include "output/outmsg.h"
+#include "output/streamwriter.h"
+#include "output/table.h"
+#include "session/verbs/smcipher.h"
+#include "session/verbs/verbs.h"
+
+void OutputTurn::take()
+{
+    const Locked locked(mutex);
+    while (isTaken) changed.wait(mutex);
+    isTaken = true;
+}
+
+void OutputTurn::give()
+{
+    const Locked locked(mutex);
+    isTaken = false;
+    changed.signal();
+}
+
+// ---- Ending it -----------------------------------------------------------------------------------------------------
+
+namespace
+{
+struct Running {
+    std::uint32_t issuer;
+    SmServSess* server;
+};
+} // namespace
+static pkMutex mutex{"&routedCommands"};
+static std::vector<Running> running GUARDED_BY(mutex);
+
+void smCancelCommandsOf(SESSDESC& issuer)
+{
+    std::vector<Session> there; // to end a session can end commands that it gave itself
+    {
+        const Locked locked(mutex);
+        for (const Running& command : running)
+            if (command.issuer == issuer.sessNum) there.push_back(command.server->sess);
+    }
+    for (const Session& sess : there) SmAbortSession(*sess, TermReason::cancelled);
+}
+
+namespace
+{
+class Cancellable // while the command runs there
+{
+public:
+    Cancellable(SmServSess& server, const RoutedCommand& command) : server(server)
+    {
+        {
+            const Locked locked(mutex);
+            running.push_back({command.issuer, &server});
+        }
+        if (outStreamIsCancelled(*command.out)) server.cancel(); // just before this
+    }
+    ~Cancellable()
+    {
+        const Locked locked(mutex);
+        std::erase_if(running, [this](const Running& command) { return command.server == &server; });
+    }
+    Cancellable(const Cancellable&) = delete;
+    Cancellable& operator=(const Cancellable&) = delete;
+
+private:
+    SmServSess& server;
+};
+
+// ---- Output --------------------------------------------------------------------------------------------------------
+
+class Relay
+{
+public:
+    Relay(SmServSess& server, RoutedCommand& command) : server(server), command(command) {}
+    ~Relay()
+    {
+        if (hasTurn) command.turn.give();
+    }
+    int run();
+    void begin();                           // waits for its turn
+    void tell(Message<Text, Text> message); // about the command on this server
+
+private:
+    std::string take(std::size_t size); // the next bytes of the output
+    unsigned take16() { return be16(take(2).data()); }
+    void passRecord(RecordKind kind);
+    void passText();
+    void passTable();
+    bool takeRow(unsigned columns, std::string& row); // false: there is none any more
+    void stop(Message<Text, Text> why);
+    int breakOff();
+
+    SmServSess& server;
+    RoutedCommand& command;
+    std::string received; // and not taken yet
+    bool hasTurn = false;
+    bool isBroken = false; // what is taken now are zeros
+    Message<Text, Text> fault = SM_STOS_OUTPUT_TERM_ERR;
+};
+} // namespace
+
+void Relay::begin()
+{
+    if (hasTurn) return;
+    command.turn.take();
+    hasTurn = true;
+    tell(SM_STOS_OUTPUT_BEGIN);
+}
+
+void Relay::tell(Message<Text, Text> message) { outTextf(command.out, message, server.request.server, command.shown); }
+
+void Relay::stop(Message<Text, Text> why)
+{
+    if (!isBroken) fault = why;
+    isBroken = true;
+}
+
+std::string Relay::take(std::size_t size)
+{
+    while (received.size() < size && !isBroken) {
+        const Verb verb = server.receiveAny();
+        if (verb.code() != VB_AdmCmdResp) stop(verb ? SM_STOS_ERROR_RECEIVING : SM_STOS_OUTPUT_TERM_ERR);
+        const std::span<const std::byte> bytes = verb[vb::AdmCmdResp::output];
+        received.append(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    }
+    if (isBroken) return std::string(size, '\0');
+    std::string taken = received.substr(0, size);
+    received.erase(0, size);
+    return taken;
+}
+
+void Relay::passText()
+{
+    const std::string text = server.fromTarget(take(take16()));
+    if (!isBroken) outWriteText(command.out, text);
+}
+
+bool Relay::takeRow(unsigned columns, std::string& row)
+{
+    constexpr int otherText = 4;
+    bool isInList = false;
+    row.clear();
+    for (unsigned cells = 0; cells < columns;) {
+        const std::string head = take(6), value = take(be16(&head[4]));
+        const int kind = static_cast<std::uint8_t>(head[0]);
+        const bool isText = kind == itemText || kind == otherText;
+        if (kind == itemTableEnds || isBroken) return false;
+        if (!isText && kind > itemSigned && (kind < itemDate || kind > itemDateTime) && kind < itemEmpty) {
+            stop(SM_STOS_OUTPUT_UNKNOWN_ITEM);
+            return false;
+        }
+        row += head + (isText ? server.fromTarget(value) : value);
+        if (kind == itemListBegins) isInList = true;
+        if (kind == itemListEnds) isInList = false;
+        if (!isInList) cells++;
+    }
+    return !row.empty();
+}
+
+// Readers wait for the end of a table, so it gets one however the output ends.
+void Relay::passTable()
+{
+    constexpr std::string_view tableEnd("\xFF\0\0\0\0\0", 6);
+    const std::string head = take(4), title = server.fromTarget(take(be16(&head[2])));
+    const unsigned columns = be16(head.data());
+    std::string all = head + title;
+    for (unsigned i = 0; i < columns && !isBroken; i++) {
+        const std::string column = take(5);
+        all += column + server.fromTarget(take(be16(&column[3])));
+    }
+    if (columns == 0) stop(SM_STOS_OUTPUT_UNKNOWN_ITEM);
+    if (isBroken) return;
+
+    StreamWriter table(command.out, RecordKind::table);
+    table.append(all);
+    for (std::string row; takeRow(columns, row);) table.append(row);
+    table.append(tableEnd);
+}
+
+void Relay::passRecord(RecordKind kind)
+{
+    switch (kind) {
+    case RecordKind::text:
+    case RecordKind::question:
+        return passText();
+    case RecordKind::table:
+        return passTable();
+    default:
+        stop(SM_STOS_OUTPUT_UNKNOWN_ITEM);
+    }
+}
+
+// A server that halts may do so before it has answered.
+int Relay::breakOff()
+{
+    constexpr std::string_view halt = "HALT";
+    server.isLost = true;
+    begin();
+    const bool isSilent = fault.number == SM_STOS_OUTPUT_TERM_ERR.number;
+    if (isSilent && strUpper(strTrim(command.text)).starts_with(halt)) {
+        tell(SM_STOS_HALT_COMPLETED);
+        return RC_OK;
+    }
+    if (!isSilent) tell(fault);
+    tell(SM_STOS_OUTPUT_TERM_ERR);
+    return servFailed;
+}
+
+int Relay::run()
+{
+    while (!isBroken) {
+        const auto kind = static_cast<RecordKind>(take(1)[0]);
+        if (isBroken) break;
+        begin();
+        if (kind != RecordKind::end) {
+            passRecord(kind);
+            continue;
+        }
+        const int rc = static_cast<std::int16_t>(take16());
+        take(4);
+        if (isBroken) break;
+        tell(SM_STOS_OUTPUT_COMPLETED);
+        return rc;
+    }
+    return breakOff();
+}
+
+// ---- The command ---------------------------------------------------------------------------------------------------
+
+// It can hold passwords, so it never travels in clear.
+static bool sendCommand(SmServSess& server, const std::string& command)
+{
+    std::string text = server.toTarget(command);
+    std::vector<std::byte> enciphered;
+    const bool done = smEncrypt(server.sess->key, std::as_bytes(std::span(text)), enciphered);
+    wipeMemory(std::as_writable_bytes(std::span(text)));
+    if (!done) return false;
+    VerbBuilder verb(VB_AdmCmd);
+    verb.set(vb::AdmCmd::command, {reinterpret_cast<const char*>(enciphered.data()), enciphered.size()})
+        .set(vb::AdmCmd::impliedCommit, 1);
+    return server.send(verb);
+}
+
+int IssueCmd(SmServSess& server, RoutedCommand& command)
+{
+    const Cancellable cancellable(server, command);
+    Relay relay(server, command);
+    if (sendCommand(server, command.text)) return relay.run();
+    relay.begin();
+    relay.tell(SM_STOS_ERROR_SENDING);
+    relay.tell(SM_STOS_OUTPUT_TERM_ERR);
+    return servFailed;
+}

@@ -1,0 +1,32 @@
+// What storage pools tell the libraries of volumes.
+#include "device/mms/mmsvolumes.h"
+#include "messages/output.h"
+#include "storage/ss.h"
+
+static bool isUsed(tmTxnDesc* txn, const std::string& volume, bool takes)
+{
+    return ssCheckVolumeFree(txn, volume, takes) != ssOk;
+}
+
+static std::string locationOf(tmTxnDesc* txn, const std::string& volume)
+{
+    PoolVolume row{volume};
+    VolumeStatus status;
+    const bool isThere = !poolVolumes.fetch(txn, row) && !ssGetVolumeStatus(txn, row, status);
+    return isThere && status.sequential ? status.sequential->location : "";
+}
+
+static MmsRc listPoolVolumes(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes)
+{
+    std::set<std::int32_t> pools;
+    int rc;
+    for (const StoragePool& pool : storagePools.scan(txn, rc))
+        if (const DevClassPointer devClass = pvrFindDevClass(pool.classId); devClass && devClass->library == library)
+            pools.insert(pool.id);
+    if (rc) return MmsTableRc(HERE, rc, DIAG_TB_FETCH, storagePools);
+    for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
+        if (pools.contains(volume.pool)) volumes.insert(volume.name);
+    return MmsTableRc(HERE, rc, DIAG_TB_FETCH, poolVolumes);
+}
+
+static const bool areSet = (MmsSetPools({isUsed, locationOf, listPoolVolumes}), true);
