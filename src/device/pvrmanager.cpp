@@ -34,6 +34,7 @@ struct Lent {
     std::uint64_t seenNs =
         clockMonotonicNs(); // the client's last sign of life; of an idle volume since when it is that
     std::uint32_t retentionMinutes = 0;
+    std::uint64_t askAgainNs = 0; // whether the client still uses what it had before this server's start
 };
 using LentPointer = std::shared_ptr<Lent>;
 } // namespace
@@ -104,6 +105,15 @@ template <typename Is> static Claim claimFirst(Is is)
     }
 }
 
+template <typename Is> static std::vector<Claim> claimAll(Is is)
+{
+    std::vector<Claim> claimed;
+    const Locked lock(mutex);
+    for (const LentPointer& one : all)
+        if (!one->isBusy && is(*one)) claimed.push_back(Claim(one));
+    return claimed;
+}
+
 // ---- Classes -------------------------------------------------------------------------------------------------------
 
 static std::uint32_t familyOf(std::uint32_t type)
@@ -167,6 +177,27 @@ static void takeBack(Claim& one)
     one.remove();
 }
 
+static void recover(Claim& one)
+{
+    takeDrive(*one);
+    one.remove();
+    one->mountPoint.release();
+}
+
+// What clients had when this server ended, they may have stopped using since, and have nobody whom they could tell.
+static void recoverIdle(const std::string& library)
+{
+    const std::uint64_t now = clockMonotonicNs();
+    for (Claim& one : claimAll([&](const Lent& one) {
+             return !one.mountPoint && !one.isIdle && one.devClass->library == library && one.askAgainNs <= now;
+         })) {
+        ServerSession client;
+        one->askAgainNs = now + minuteNs;
+        if (smServOpenSession({.server = one->client, .mode = OpenMode::librarySharing}, client)) continue;
+        if (!smGetIdleVol(*client, one->volume)) recover(one);
+    }
+}
+
 static bool holds(const Lent& one, const std::string& library, const std::string& volume)
 {
     return one.volume == volume && one.devClass->library == library;
@@ -175,6 +206,7 @@ static bool holds(const Lent& one, const std::string& library, const std::string
 MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume)
 {
     const auto isIt = [&](const Lent& one) { return holds(one, library, volume); };
+    recoverIdle(library);
     {
         Claim one = claimFirst([&](const Lent& other) { return isIt(other) && other.isIdle; });
         if (one) takeBack(one);
@@ -186,6 +218,7 @@ MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume)
 
 bool pvrTakeBackDrive(const std::string& library, DeviceType type)
 {
+    recoverIdle(library);
     Claim one = [&] {
         const Locked lock(mutex);
         LentPointer oldest;
@@ -523,22 +556,6 @@ int pvrChangeSharedMpStatus(const std::string& client, const std::string& librar
 }
 
 // ---- Clients that are gone -----------------------------------------------------------------------------------------
-
-template <typename Is> static std::vector<Claim> claimAll(Is is)
-{
-    std::vector<Claim> claimed;
-    const Locked lock(mutex);
-    for (const LentPointer& one : all)
-        if (!one->isBusy && is(*one)) claimed.push_back(Claim(one));
-    return claimed;
-}
-
-static void recover(Claim& one)
-{
-    takeDrive(*one);
-    one.remove();
-    one->mountPoint.release();
-}
 
 // A mount point that was given out a moment ago may be on its way to the client.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs)

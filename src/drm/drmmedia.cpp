@@ -5,6 +5,7 @@
 #include "command/admnames.h"
 #include "command/admtxn.h"
 #include "kernel/strings.h"
+#include "messages/device.h"
 #include "messages/drm.h"
 #include "output/outmsg.h"
 #include "storage/sequential/assdstream.h"
@@ -26,7 +27,11 @@ bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string&
     const LibraryPointer its = devClass.library.empty() ? nullptr : MmsFindLibDesc(devClass.library);
     if (!its || its->type == LibraryType::manual || its->type == LibraryType::file) return true;
     bool isThere = false;
-    if (MmsCheckLibVolume(txn, its->name, volume, batches, isThere)) return false;
+    if (MmsCheckLibVolume(txn, its->name, volume, batches, isThere)) {
+        outTextLogf(batches.out, QUERY_VOL_IN_LIB_FAILED, volume, its->name);
+        batches.hasFailed = true;
+        return false;
+    }
     if (isThere) library = its->name;
     return true;
 }

@@ -100,9 +100,6 @@ using PathPointer = std::shared_ptr<const NaPath>;
 // committed.
 [[nodiscard]] NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline); // naNoPath
 [[nodiscard]] NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to); // naPathInUse; that there are none is no failure
-// From this server; naPathExists. The device may be several of a library.
-[[nodiscard]] NaRc naDefineServerPath(tmTxnDesc* txn, const std::string& administrator, const PathTo& to,
-                                      const std::string& device, const std::string& externalManager = {});
 // A device answers at a new address; the path becomes online. naNoPath
 [[nodiscard]] NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from,
                                       const std::string& device);

@@ -2,11 +2,13 @@
 #include <algorithm>
 
 #include "bitfile/bfremote.h"
+#include "command/admadmin.h"
 #include "device/mms/mms.h"
 #include "device/pvrlanfree.h"
 #include "device/scsi/scsirequest.h"
 #include "device/tape/pvrtape.h"
 #include "device/tape/tapetypes.h"
+#include "messages/admin.h"
 #include "nas/nacatalogue.h"
 #include "nas/nadirectories.h"
 #include "nas/ndmp/ndmpdevice.h"
@@ -115,11 +117,17 @@ static MmsRc removeAll(tmTxnDesc* txn, const std::string& library, const std::st
     return mmsRcOf(naDeleteAllPaths(txn, {library, drive}));
 }
 
-static MmsRc define(tmTxnDesc* txn, const std::string& administrator, const std::string& library,
-                    const std::string& drive, const std::string& device)
+static MmsRc define(tmTxnDesc* txn, const MmsOldPath& old)
 {
-    const NaRc rc = naDefineServerPath(txn, administrator, {library, drive}, device);
-    return rc == naPathExists ? mmsOk : mmsRcOf(rc);
+    NaPath path;
+    path.device = old.device;
+    path.lun = old.lun;
+    path.initiator = old.initiator;
+    path.directory = old.directory;
+    path.isUnchecked = 1;
+    const NaRc rc = naDefinePath(txn, serverConsole, {old.library, old.drive}, {old.server}, path);
+    if (rc == naNoSource) outMsgf(ADM_PATH_RESOURCE_NOT_DEFINED, old.server);
+    return rc == naPathExists || rc == naNoSource ? mmsOk : mmsRcOf(rc);
 }
 
 static constexpr MmsPaths paths{.take = take,

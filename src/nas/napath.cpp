@@ -307,18 +307,6 @@ NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, 
     });
 }
 
-NaRc naDefineServerPath(tmTxnDesc* txn, const std::string& administrator, const PathTo& to, const std::string& device,
-                        const std::string& externalManager)
-{
-    return inTxn(txn, [&](tmTxnDesc* in) {
-        NaPath path;
-        path.device = device;
-        path.externalManager = externalManager;
-        path.isUnchecked = 1;
-        return naDefinePath(in, administrator, to, {}, path);
-    });
-}
-
 NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to)
 {
     NaPath wanted;

@@ -7,7 +7,7 @@
 #include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/device.h"
-#include "nas/na.h"
+#include "nas/nacatalogue.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 
@@ -20,7 +20,11 @@ struct DrivePaths : StorageTest {
     {
         run("DEFINE LIBRARY HAND");
         run("DEFINE DRIVE HAND D1 SERIAL=VD1");
-        EXPECT_EQ(naDefineServerPath(nullptr, "JOE", {"HAND", "D1"}, library.drive(0)), naOk);
+        tmTxn txn(HERE);
+        NaPath path;
+        path.device = library.drive(0);
+        EXPECT_EQ(naDefinePath(txn, "JOE", {"HAND", "D1"}, {}, path), naOk);
+        EXPECT_EQ(txn.end(), tmOk);
         server.forget();
     }
     ~DrivePaths() override { platformOptions.sanDiscovery = sanOff; }
@@ -80,6 +84,34 @@ TEST_F(DrivePaths, AReplacedDriveKeepsItsPath)
     DriveView view;
     EXPECT_TRUE(MmsFindDriveDesc("HAND", "D1", view));
     EXPECT_EQ(view.drive->serial, "NEW");
+}
+
+TEST_F(DrivePaths, ComeFromTheMappingsOfAnOlderServer)
+{
+    server.add(ServerDefinition{.name = "AGENT"});
+    tbHandle* old;
+    {
+        tmTxn txn(HERE);
+        ASSERT_EQ(tbCreate(txn, "MMS.Drives.Mapped", {13, 3, 0}), tbOk);
+        ASSERT_EQ(tbOpen(txn, "MMS.Drives.Mapped", old), tbOk);
+        const char* const mappings[][2] = {
+            {"AGENT", "D1"}, {"AGENT", "GONE"}, {"GONE", "D1"}, {"SERVER1", "D1"}}; // the last one has its path
+        for (const auto& [source, drive] : mappings) {
+            const tbColValue row[] = {source, "HAND", drive, {}, {}, {}, 0U, {}, "/dev/there"};
+            EXPECT_EQ(tbInsert(*old, row), tbOk);
+        }
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    restart();
+    EXPECT_TRUE(server.says(ADM_PATH_RESOURCE_NOT_DEFINED, 2));
+    EXPECT_EQ(valueOf("SELECT COUNT(*) FROM PATHS"), "2");
+    EXPECT_EQ(valueOf("SELECT DEVICE FROM PATHS WHERE SOURCE_NAME='AGENT'"), "/dev/there");
+    EXPECT_EQ(path(), library.drive(0));
+    tmTxn txn(HERE);
+    tbRow row;
+    ASSERT_EQ(tbOpen(txn, "MMS.Drives.Mapped", old), tbOk);
+    EXPECT_EQ(tbSearchBounds(*old, {}), tbOk);
+    EXPECT_EQ(tbFetchNext(*old, row), tbNotFound);
 }
 
 TEST_F(DrivePaths, TheDriversTraceIsKeptUntilItIsAskedFor)

@@ -80,8 +80,8 @@ static constexpr MmsPaths somePaths{
     .takeOffline = [](const std::string&, const std::string&) {},
     .removeAll = [](tmTxnDesc*, const std::string&, const std::string&) { return mmsOk; },
     .define =
-        [](tmTxnDesc*, const std::string&, const std::string&, const std::string& drive, const std::string& device) {
-            devices[drive] = device;
+        [](tmTxnDesc*, const MmsOldPath& path) {
+            devices[path.drive] = path.device;
             return mmsOk;
         }};
 

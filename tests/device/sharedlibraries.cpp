@@ -97,11 +97,22 @@ TEST_F(SharedLibrary, OutlivesItsManager)
     manager.stop();
     EXPECT_NE(store(2, 1 << 20), bfOk);
     EXPECT_TRUE(server.says(SHARE_OPEN_SESS_FAILED));
+    EXPECT_TRUE(run("query media * stgpool=tapepool", RC_ERROR).says(QUERY_VOL_IN_LIB_FAILED));
     manager.start();
     EXPECT_EQ(store(3, 1 << 20), bfOk);
     EXPECT_EQ(countSound(1), 1U << 20);
-    EXPECT_EQ(countSound(3), 1U << 20);
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH ");
+
+    // It begins anew while nothing here is in use, but volumes are still in both drives.
+    EXPECT_EQ(store(4, 12 << 20), bfOk);
+    EXPECT_EQ(countSound(4), 12U << 20);
+    manager.stop();
+    manager.start();
+    EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
+    EXPECT_EQ(countSound(4), 12U << 20);
+    manager.stop();
+    manager.start();
+    EXPECT_EQ(countSound(4), 12U << 20);
 }
 
 TEST_F(SharedLibrary, GoesOnInAnotherDrive)

@@ -232,6 +232,7 @@ bool MediaMove::run()
 {
     std::vector<DrmMedia> found;
     request.wanted.withRemote = false;
+    request.wanted.batches->out = cmd.out;
     {
         tmTxn txn(HERE);
         if (!txn || drmReadSettings(txn, settings) || drmListMedia(txn, request.wanted, found)) {
@@ -253,9 +254,9 @@ bool MediaMove::run()
     file.tellWritten(cmd);
     if (isCancelled())
         outTextLogf(cmd.out, DRM_ORM_MOVE_CANCELLED, cmd.name, static_cast<int>(pkGetThreadContext().process));
-    else if (found.empty())
+    else if (found.empty() && !request.wanted.batches->hasFailed)
         outTextLogf(cmd.out, DRM_ORM_NO_MATCHING_VOL, cmd.name);
-    return !hasFailed && !isCancelled();
+    return !hasFailed && !request.wanted.batches->hasFailed && !isCancelled();
 }
 
 static AdmRc checkWay(const admCmdDesc& cmd, const Request& request, std::optional<State> to)
@@ -410,12 +411,13 @@ static AdmRc queryMedia(admCmdDesc& cmd)
         if (const AdmRc rc = admDemandCommandFile(cmd)) return rc;
     }
     MediaList found;
+    request.wanted.batches->out = cmd.out;
     {
         tmTxn txn(HERE);
         const int rc = txn ? drmListMedia(txn, request.wanted, found) : int{tbNoMemory};
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
     }
-    if (found.empty()) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    if (found.empty()) return request.wanted.batches->hasFailed ? RC_ERROR : admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
     if (form == Form::macro) return showMacros(cmd, found);
     if (form == Form::commands) return writeCommands(cmd, found, request);
     return showTable(cmd, found, static_cast<AdmFormat>(form));

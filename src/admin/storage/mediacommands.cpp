@@ -142,6 +142,7 @@ static AdmRc findMedia(const admCmdDesc& cmd, const Request& request, std::vecto
     if (const AdmRc rc = ssFindVolumes(cmd, request.volume, {.pool = request.pool}, volumes)) return rc;
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
+    request.batches->out = cmd.out;
     for (VolumeView& volume : volumes) {
         Medium medium{std::move(volume)};
         if (look(txn, *request.batches, medium) && request.fits(medium)) found.push_back(std::move(medium));
@@ -274,9 +275,9 @@ bool MediaMove::run()
     file.tellWritten(cmd);
     if (isCancelled())
         outMsgf(DRM_ORM_MOVE_CANCELLED, cmd.name, static_cast<int>(pkGetThreadContext().process));
-    else if (found.empty())
+    else if (found.empty() && !request.batches->hasFailed)
         outMsgf(DRM_ORM_NO_MATCHING_VOL, cmd.name);
-    return !hasFailed;
+    return !hasFailed && !request.batches->hasFailed;
 }
 
 // Full ones leave, and empty ones come back, unless somebody says otherwise.
@@ -389,7 +390,7 @@ static AdmRc queryMedia(admCmdDesc& cmd)
     }
     std::vector<Medium> found;
     if (const AdmRc rc = findMedia(cmd, request, found)) return rc;
-    if (found.empty()) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    if (found.empty()) return request.batches->hasFailed ? RC_ERROR : admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
     if (form == Form::commands) return writeCommands(cmd, found, request);
     if (form == Form::macro) {
         for (M medium : found)

@@ -325,6 +325,13 @@ extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType, mmsL8txType, mm
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 
+struct MmsOldPath { // as the databases of older servers have it in other rows
+    std::string library{}, drive{}, device{};
+    std::string server{}; // that reaches it; empty: this one
+    std::string lun{}, directory{};
+    std::uint32_t initiator = 0;
+};
+
 // What the component with the paths answers. An empty drive stands for the library itself.
 struct MmsPaths {
     // From this server, if it is online: its device, and something that holds the path while it exists.
@@ -341,9 +348,8 @@ struct MmsPaths {
                     bool& exists); // from anywhere
     void (*takeOffline)(const std::string& library, const std::string& drive); // that from this server; with a message
     MmsRc (*removeAll)(tmTxnDesc* txn, const std::string& library, const std::string& drive);
-    MmsRc (*define)(tmTxnDesc* txn, const std::string& administrator, const std::string& library,
-                    const std::string& drive,
-                    const std::string& device); // from this server; that it exists is no failure
+    // That it exists is no failure; nor that the server is gone, after a message.
+    MmsRc (*define)(tmTxnDesc* txn, const MmsOldPath& path);
 };
 void MmsSetPaths(const MmsPaths* paths); // at its start; null: it has ended
 

@@ -1,12 +1,11 @@
 // Databases of older servers have the devices of libraries and drives in their own rows. Once paths are known, each
-// becomes a path from this server; what fails is tried again at the next start. Their scratch categories counted from
-// the first one, that of the oldest cartridges.
+// becomes a path from this server; what fails is tried again at the next start. By which devices other servers reach
+// the drives, a table of its own tells. Their scratch categories counted from the first one, that of the oldest
+// cartridges.
 #include "device/mms/mms_private.h"
-#include "messages/device.h"
+#include "messages/admin.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
-
-static constexpr const char* byServer = "SERVER_CONSOLE";
 
 template <typename Row>
 static std::vector<Row> findOld(tmTxnDesc* txn, const Table<Row>& table, int& rc,
@@ -54,22 +53,58 @@ static MmsRc convert(tmTxnDesc* txn, const MmsPaths& paths)
     if (oldLibraries.empty() && oldDrives.empty()) return mmsOk;
     if (const MmsRc locked = MmsLockUniverse(txn, LockMode::exclusive)) return locked;
     for (Library row : oldLibraries) {
-        if (const MmsRc failed = paths.define(txn, byServer, row.name, {}, *row.oldDevices)) return failed;
+        if (const MmsRc failed = paths.define(txn, {row.name, {}, *row.oldDevices})) return failed;
         row.oldDevices.reset();
         if ((rc = libraries.update(txn, row, &Library::oldDevices)))
             return MmsTableRc(HERE, rc, DIAG_TB_UPDATE, libraries);
     }
     for (Drive row : oldDrives) {
-        if (const MmsRc failed = paths.define(txn, byServer, row.library, row.name, *row.oldDevice)) return failed;
+        if (const MmsRc failed = paths.define(txn, {row.library, row.name, *row.oldDevice})) return failed;
         row.oldDevice.reset();
         if ((rc = drives.update(txn, row, &Drive::oldDevice))) return MmsTableRc(HERE, rc, DIAG_TB_UPDATE, drives);
     }
     return mmsOk;
 }
 
+// 0 server, 1 library, 2 drive, 3 LUN, 6 initiator, 8 device, 9 directory; paths have nothing of the others. The table
+// is not declared: nobody makes it any more.
+static constexpr const char* oldMappings = "MMS.Drives.Mapped";
+
+static MmsRc convertMapping(tmTxnDesc* txn, const tbRow& row, const MmsPaths& paths)
+{
+    const auto text = [&row](std::size_t column) { return std::string(row[column].text()); };
+    Drive drive{text(1), text(2)};
+    const int rc = drives.fetch(txn, drive);
+    if (rc == tbNotFound) outMsgf(ADM_PATH_RESOURCE_NOT_DEFINED, drive.name);
+    if (rc) return rc == tbNotFound ? mmsOk : MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+    return paths.define(txn, {.library = drive.library,
+                              .drive = drive.name,
+                              .device = text(8),
+                              .server = text(0),
+                              .lun = text(3),
+                              .directory = text(9),
+                              .initiator = static_cast<std::uint32_t>(row[6].number())});
+}
+
+static MmsRc convertMappings(tmTxnDesc* txn, const MmsPaths& paths)
+{
+    tbHandle* table;
+    int rc = tbOpen(txn, oldMappings, table);
+    if (rc == tbNoTable) return mmsOk;
+    if (!rc) rc = tbSearchBounds(*table, {});
+    for (tbRow row; !rc && !(rc = tbFetchNext(*table, row));) {
+        if (const MmsRc failed = convertMapping(txn, row, paths)) return failed;
+        rc = tbDelete(*table, tbColumns(row).first(static_cast<std::size_t>(table->counts().keyColumns)));
+    }
+    if (rc == tbNotFound) return mmsOk;
+    outMsgf(DIAG_TB_FETCH, HERE, rc, oldMappings);
+    return mmsInternal;
+}
+
 void mmsConvertDevices(const MmsPaths& paths)
 {
     tmTxn txn(HERE);
-    const MmsRc rc = txn ? convert(txn, paths) : mmsNoMemory;
+    MmsRc rc = txn ? convert(txn, paths) : mmsNoMemory;
+    if (!rc) rc = convertMappings(txn, paths);
     if (rc || txn.end()) outDiagf(HERE, "The devices of old libraries and drives cannot be converted, result %d.", rc);
 }

@@ -39,6 +39,9 @@ class MmsBatches // for one command: each begins when it is needed, and ends wit
 public:
     [[nodiscard]] MmsRc open(const std::string& library, MmsBatch*& batch);
 
+    class outStreamDesc* out = nullptr; // where the command tells which library did not answer, besides the log
+    bool hasFailed = false;             // one did not
+
 private:
     std::vector<std::pair<std::string, std::unique_ptr<MmsBatch>>> all{};
 };

@@ -310,8 +310,9 @@ PvrRc LoadedTape::force()
     const bool isThere = !rc && (!checks || now == place);
     if (std::exchange(isUnforced, false) && !isThere) itsLosses++;
     if (rc || isThere) return rc;
-    outDiagf(HERE, "Volume %s in drive %s stands at block %u instead of %u.", itsLabels.name().c_str(), device.c_str(),
-             now, place.value_or(0));
+    if (place) // else a write has failed before
+        outDiagf(HERE, "Volume %s in drive %s stands at block %u instead of %u.", itsLabels.name().c_str(),
+                 device.c_str(), now, *place);
     place.reset();
     return pvrIoError;
 }

@@ -43,9 +43,12 @@ public:
     };
 
 private:
+    const std::string library;
     ServerSession session;
 };
 void shareEndIdleSessions();
+// Where a session has died, the manager may have begun anew, and must be told what this server has there.
+void shareNoticeRestarts();
 bool shareEndUnwantedWaits(); // false: nobody waits
 void shareWakePolling();      // somebody waits now
 

@@ -66,7 +66,6 @@ static MmsRc ask(const Library& library, const DevClass& devClass, const LibShar
     int result = 0;
     const ShareManager::Wait wait(manager);
     const int rc = smAcquireMountPoint(*manager, describe(devClass), wanted, tokens, result);
-    if (rc == libShareLost) shareLose(library.name);
     if (rc && tmIsUnwanted()) return mmsCancelled;
     return rc ? mmsFailed : result ? answerOf(result) : mmsOk;
 }
@@ -204,7 +203,6 @@ static MmsRc askForVolume(Mounting& one)
     const int rc = smOpenVol(*manager, one.mountPoint->devClass, one.mountPoint->token, one.open, result);
     if (one.mount.devClass->type == DeviceType::file) // told is the directory in which this server finds it
         one.open.device += one.open.volume.substr(std::min(one.open.volume.rfind('/'), one.open.volume.size()));
-    if (rc == libShareLost) shareLose(one.library.name);
     return rc || result ? refuse(one, result) : mmsOk;
 }
 
@@ -221,7 +219,6 @@ static bool tellClosed(const Library& library, const ShareMountPoint& mountPoint
     close.isDriveBroken = use.isBroken;
     std::uint32_t token = mountPoint.token.number;
     const int rc = smCloseVol(*manager, close, token);
-    if (rc == libShareLost) shareLose(library.name);
     return !rc;
 }
 

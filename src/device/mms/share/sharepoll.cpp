@@ -80,6 +80,7 @@ static bool agree(const Library& library)
 bool ShareInitializeSharedLibrary(const Library& library)
 {
     static constexpr int minutes = 5;
+    shareNoticeRestarts();
     {
         const Locked lock(mutex);
         while (states[library.name].isBeginning) changed.wait(mutex);

@@ -12,36 +12,60 @@ static std::multimap<std::string, ServerSession> idle GUARDED_BY(mutex); // by t
 
 // ---- Taking and giving back ----------------------------------------------------------------------------------------
 
-// Where a session has died, the manager may have begun anew, and must be told what this server has.
-static ServerSession takeIdle(const std::string& manager, bool& hasDied)
+static bool hasDied(const SmServSess& session)
 {
-    std::vector<ServerSession> dead; // closed without the mutex
-    const Locked lock(mutex);
-    for (auto at = idle.find(manager); at != idle.end(); at = idle.find(manager)) {
-        ServerSession session = std::move(at->second);
-        idle.erase(at);
-        if (!smHasEnded(*session->sess) && !session->sess->connection->isClosed()) return session;
-        session->isLost = hasDied = true;
-        dead.push_back(std::move(session));
-    }
-    return nullptr;
+    return smHasEnded(*session.sess) || session.sess->connection->isClosed();
 }
 
-static ServerSession open(const Library& library, const std::string& manager)
+static void loseManager(const std::string& manager)
+{
+    for (const LibraryPointer& library : MmsAllLibraries())
+        if (library->primaryManager == manager || library->secondaryManager == manager) shareLose(library->name);
+}
+
+void shareNoticeRestarts()
+{
+    std::vector<ServerSession> dead; // closed without the mutex
+    {
+        const Locked lock(mutex);
+        for (auto at = idle.begin(); at != idle.end();) {
+            const auto one = at++;
+            if (!hasDied(*one->second)) continue;
+            dead.push_back(std::move(one->second));
+            idle.erase(one);
+        }
+    }
+    for (const ServerSession& session : dead) {
+        session->isLost = true;
+        loseManager(session->request.server);
+    }
+}
+
+static ServerSession takeIdle(const std::string& manager)
+{
+    const Locked lock(mutex);
+    const auto at = idle.find(manager);
+    if (at == idle.end()) return nullptr;
+    ServerSession session = std::move(at->second);
+    idle.erase(at);
+    return session;
+}
+
+static ServerSession open(const std::string& manager)
 {
     if (manager.empty()) return nullptr;
-    bool hasDied = false;
-    ServerSession session = takeIdle(manager, hasDied);
-    if (hasDied) shareLose(library.name);
+    ServerSession session = takeIdle(manager);
     if (session) return session;
     if (smServOpenSession({.server = manager, .mode = OpenMode::librarySharing}, session)) return nullptr;
     smPoolSession(*session->sess);
     return session;
 }
 
-ShareManager::ShareManager(const Library& library) : session(open(library, library.primaryManager.value_or("")))
+ShareManager::ShareManager(const Library& library) : library(library.name)
 {
-    if (!session) session = open(library, library.secondaryManager.value_or(""));
+    shareNoticeRestarts();
+    session = open(library.primaryManager.value_or(""));
+    if (!session) session = open(library.secondaryManager.value_or(""));
     if (session) return;
     outMsgf(SHARE_OPEN_SESS_FAILED);
     shareLose(library.name);
@@ -50,9 +74,14 @@ ShareManager::ShareManager(const Library& library) : session(open(library, libra
 ShareManager::~ShareManager()
 {
     static constexpr std::size_t most = 4;
-    if (!session || session->isLost) return;
-    const Locked lock(mutex);
+    if (!session) return;
     const std::string manager = session->request.server;
+    const bool isCancelled = session->sess->termReason == TermReason::cancelled; // here
+    if (session->isLost) {
+        isCancelled ? shareLose(library) : loseManager(manager);
+        return;
+    }
+    const Locked lock(mutex);
     if (idle.count(manager) < most) idle.emplace(manager, std::move(session));
 }
 
