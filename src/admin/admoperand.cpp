@@ -67,3 +67,12 @@ AdmRc admCheckVolumeList(const admCmdDesc& cmd, const std::vector<std::string>& 
     outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, names.front().substr(fileMark.size()));
     return RC_IFILEOPEN;
 }
+
+AdmValue aFileList(std::vector<std::string>& to)
+{
+    return [&to](std::string_view list) {
+        for (std::string_view item; psNextListItem(list, item);)
+            if (!addVolume(to, item)) return false;
+        return !to.empty();
+    };
+}

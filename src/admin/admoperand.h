@@ -12,7 +12,9 @@
 
 AdmValue aClearable(std::string& to, std::size_t longest); // blanks: empty
 
+inline constexpr std::size_t ssLongestName = 30; // of storage pools and device classes
 inline constexpr std::size_t ssLongestVolName = 1024;
+AdmValue aFileList(std::vector<std::string>& to); // of one file at least
 // Volumes without a pool: names divided by commas, or FILE: and a file with one in each line. RC_IFILEOPEN: that file
 // could not be read.
 AdmValue admVolumeList(std::vector<std::string>& names);

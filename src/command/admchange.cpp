@@ -4,6 +4,7 @@
 #include "command/admdirectory.h"
 #include "command/admwatch.h"
 #include "kernel/options.h"
+#include "messages/admin.h"
 #include "messages/command.h"
 
 AdmRc AdmChange::commit()
@@ -32,6 +33,13 @@ AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& w
     if (const AdmRc rc = work(change)) return rc;
     const AdmRc rc = watcher.note(cmd, change);
     return rc ? rc : change.end();
+}
+
+AdmRc admNeed(const admCmdDesc& cmd, std::initializer_list<AdmGiven> needed)
+{
+    for (const AdmGiven& one : needed)
+        if (!one.isThere) return admRefuse(cmd, RC_SYNTAX, ADM_PARAMETER_MISSING, one.keyword);
+    return RC_OK;
 }
 
 AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain)

@@ -68,6 +68,13 @@ AdmRc admRefuse(const admCmdDesc& cmd, AdmRc rc, Message<Text, I...> message, co
     return rc;
 }
 
+struct AdmGiven {
+    bool isThere;
+    const char* keyword;
+};
+// Of keywords without which a command makes no sense: names the first one that is missing.
+[[nodiscard]] AdmRc admNeed(const admCmdDesc& cmd, std::initializer_list<AdmGiven> needed);
+
 // ---- Rights --------------------------------------------------------------------------------------------------------
 
 // Over the nodes of a policy domain; without one, over all domains.

@@ -158,8 +158,7 @@ template <typename Work> static AdmAnswer changeServer(std::string_view name, Wo
     return admInTxn(HERE, [&](tmTxnDesc* txn) { return changeServer(txn, name, work); });
 }
 
-// A storage agent has its own server's definition from its files, and no row for it.
-static bool isWithoutRow(std::string_view name) { return isStorageAgent() && name == options.agentServerName.get(); }
+bool admIsAgentsServer(std::string_view name) { return isStorageAgent() && name == options.agentServerName.get(); }
 
 static AdmAnswer countWrongPassword(std::string_view name)
 {
@@ -171,7 +170,7 @@ static AdmAnswer countWrongPassword(std::string_view name)
 
 AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level, const FunctionMap& map, bool success)
 {
-    if (isWithoutRow(name)) return admOk;
+    if (admIsAgentsServer(name)) return admOk;
     if (!success) return countWrongPassword(name);
     return admNoted(changeServer(name, [&](tmTxnDesc* txn, ServerConnect& connect, ServerInfo& info) {
         connect.badPasswords = 0;
@@ -191,7 +190,7 @@ AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level,
 
 void admRecordServerStats(std::string_view name, const ServerSessionStats& stats)
 {
-    if (isWithoutRow(name)) return;
+    if (admIsAgentsServer(name)) return;
     const AdmAnswer answer = changeServer(name, [&](tmTxnDesc* txn, ServerConnect&, ServerInfo& info) {
         info.lastBytesReceived = stats.bytesReceived;
         info.lastBytesSent = stats.bytesSent;

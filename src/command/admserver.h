@@ -28,6 +28,8 @@ struct ServerDefinition {
 // admNoServer, admNodeLocked, ...; counts a use until admReleaseServer.
 [[nodiscard]] AdmAnswer admLookupServer(std::string_view name, ServerDefinition& server);
 void admReleaseServer(std::string_view name);
+// That of this storage agent, which has its definition from files, and no row for it.
+bool admIsAgentsServer(std::string_view name);
 
 [[nodiscard]] AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& server); // replaces one of that name
 

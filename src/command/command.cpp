@@ -14,6 +14,7 @@
 #include "command/queryright.h"
 #include "command/unasked.h"
 #include "kernel/admavail.h"
+#include "kernel/check.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -37,19 +38,21 @@ static std::vector<Rows>& allCommands() // changes only while components start, 
     return commands;
 }
 
-void admRegisterCommands(Rows rows)
-{
-    const auto isSame = [rows](Rows other) { return other.data() == rows.data(); };
-    std::vector<Rows>& commands = allCommands();
-    if (std::none_of(commands.begin(), commands.end(), isSame)) commands.push_back(rows);
-}
-
 static const AdmCommandRow* findHandler(std::string_view name)
 {
     for (const Rows rows : allCommands())
         for (const AdmCommandRow& row : rows)
             if (row.name == name) return &row;
     return nullptr;
+}
+
+void admRegisterCommands(Rows rows)
+{
+    const auto isSame = [rows](Rows other) { return other.data() == rows.data(); };
+    std::vector<Rows>& commands = allCommands();
+    if (std::any_of(commands.begin(), commands.end(), isSame)) return;
+    for (const AdmCommandRow& row : rows) KORB_CHECK(!findHandler(row.name), "ADMCMD01"); // built twice
+    commands.push_back(rows);
 }
 
 // ---- Finding one ---------------------------------------------------------------------------------------------------

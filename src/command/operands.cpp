@@ -154,6 +154,15 @@ AdmValue aTime(Date& to)
     return [&to](std::string_view text) { return ParseTime(text, to) == 0; };
 }
 
+AdmValue anEndTime(Date& to)
+{
+    return [&to](std::string_view text) {
+        if (ParseTime(text, to)) return false;
+        if (text.size() < std::string_view("23:59:59").size()) to.second = 59;
+        return true;
+    };
+}
+
 AdmValue aFormat(AdmFormat& to)
 {
     return aWord<AdmFormat>(

@@ -66,6 +66,7 @@ AdmValue aPatternList(std::vector<std::string>& to);       // divided by commas
 AdmValue aNameList(std::vector<std::string>& to, std::size_t longest = 64);
 AdmValue aDate(Date& to); // changes only its part, as aTime does
 AdmValue aTime(Date& to);
+AdmValue anEndTime(Date& to); // without seconds, the minute counts whole
 
 template <typename T> AdmValue aNumber(T& to, std::uint64_t least, std::uint64_t most)
 {

@@ -8,6 +8,11 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
+struct TapeType;
+// A row for each type whose media the server labels: their volumes are scratch ones of a library, or made by writing.
+std::vector<PvrTypeRow> pvrLabelledMedia(std::span<const TapeType> types, void (*complete)(PvrTypeRow& row));
+
+bool pvrFitsLabel(const std::string& name); // else after a message
 template <typename Loaded> PvrRc pvrReadLabel(const std::string& device, std::string& label)
 {
     const std::shared_ptr<Loaded> medium = Loaded::all().in(device);

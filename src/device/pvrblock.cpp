@@ -21,3 +21,15 @@ bool pvrReadBlock(const std::byte* at, PvrBlock& block)
     block = {be32(at + 8), be32(at + 12), be32(at + 16), be16(at + 22), be32(at + 32)};
     return be32(at) == mark && be32(at + 4) == version;
 }
+
+std::string pvrAttributesOf(std::uint32_t format, std::uint32_t headers, std::uint32_t scalePercent)
+{
+    std::string record(pvrAttributesSize, '\0');
+    putBe32(record.data(), 5);
+    putBe32(record.data() + 4, format);
+    putBe32(record.data() + 8, pvrBlockSize);
+    putBe32(record.data() + 24, headers);
+    putBe32(record.data() + 32, 3);
+    putBe32(record.data() + 36, scalePercent);
+    return record;
+}

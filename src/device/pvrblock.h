@@ -9,6 +9,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 inline constexpr std::uint32_t pvrBlockHeader = 48;
 inline constexpr std::uint32_t pvrBlockSize = 262'144; // of volumes that are written one block after the other
@@ -21,3 +22,8 @@ struct PvrBlock {
 };
 void pvrPutBlock(std::byte* at, const PvrBlock& block);
 [[nodiscard]] bool pvrReadBlock(const std::byte* at, PvrBlock& block); // false: there is none
+
+// What is kept with a volume: fourteen numbers, big-endian, among them the record's version, the format, the size of
+// blocks, and whether they have headers.
+inline constexpr std::size_t pvrAttributesSize = 56;
+std::string pvrAttributesOf(std::uint32_t format, std::uint32_t headers, std::uint32_t scalePercent = 100);

@@ -35,6 +35,7 @@ enum class DeviceType : std::uint32_t {
 
     centera = 26, // each part of an object is kept as one, under a name that the storage gives it
 };
+inline constexpr DeviceType filerTapes = static_cast<DeviceType>(23); // fixed, too: a file server writes them by itself
 enum class DriveEncryption : std::uint32_t { allow = 0, off = 1, on = 2, external = 3 }; // fixed: stored
 
 inline constexpr std::uint32_t pvrAllDrives = 9999; // a mount limit: as many as there are drives

@@ -379,17 +379,9 @@ static std::string fullName(const DevClass& devClass, const std::string& name)
     return devClass.directories[nextTurn(devClass) % devClass.directories.size()] + "/" + name;
 }
 
-// Fourteen numbers, big-endian: the record's version, the size of blocks, that they have headers, and the platform.
 std::string_view pvrFileAttributes()
 {
-    static const std::string record = [] {
-        std::string made(56, '\0');
-        putBe32(made.data(), 5);
-        putBe32(made.data() + 8, pvrBlockSize);
-        putBe32(made.data() + 24, 2);
-        putBe32(made.data() + 32, 3);
-        return made;
-    }();
+    static const std::string record = pvrAttributesOf(0, 2, 0);
     return record;
 }
 

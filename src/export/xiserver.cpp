@@ -14,9 +14,9 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
-#include "session/data/smstream.h"
 #include "session/signon/outbound.h"
 #include "session/signon/smkind.h"
+#include "session/verbs/smstream.h"
 #include "session/verbs/verbs.h"
 
 static constexpr std::uint64_t mostBytesInTxn = 25 << 20;

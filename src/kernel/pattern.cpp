@@ -65,6 +65,7 @@ bool MatchPattern(std::string_view text, std::string_view pattern)
            matches(withoutUnicodeTag(text), withoutUnicodeTag(pattern));
 }
 
+bool TextHasWildcards(std::string_view typed) { return PatternHasWildcards(EncodePattern(typed)); }
 bool PatternHasWildcards(std::string_view pattern) { return pattern.find_first_of(wildcards) != pattern.npos; }
 
 int PatternPrefixLen(std::string_view pattern)

@@ -10,6 +10,7 @@ inline constexpr char anyCharacters = 24, oneCharacter = 25; // fixed
 
 [[nodiscard]] std::string EncodePattern(std::string_view pattern); // for texts as typed, without the Unicode tag
 [[nodiscard]] std::string DecodePattern(std::string_view pattern);
+bool TextHasWildcards(std::string_view typed); // before it is encoded
 
 // All of these take encoded patterns.
 bool MatchPattern(std::string_view text, std::string_view pattern);

@@ -67,8 +67,6 @@ static bool asksClient(const Verb& verb, bool hasToken)
     }
 }
 
-static bool isSignOff(VerbCode code) { return code == VB_SignOff || code == VB_SignOffEnhanced; }
-
 static bool isOfAgents(VerbCode code) { return code >= VB_LFAgentOp && code <= VB_LFPing; }
 
 // ---- The relay -----------------------------------------------------------------------------------------------------
@@ -209,7 +207,7 @@ bool Relay::askClient()
         const Verb answer = fromClient();
         if (!answer) return false;
         const VerbCode code = answer.code();
-        if (!toServer(answer) || isSignOff(code)) return false;
+        if (!toServer(answer) || verbIsSignOff(code)) return false;
         if (code != VB_EventLog) return true;
     }
 }
@@ -329,7 +327,7 @@ bool Relay::DoAgentSession()
     for (;;) {
         const Verb verb = fromClient();
         if (!verb) return false;
-        const bool isLast = isSignOff(verb.code());
+        const bool isLast = verbIsSignOff(verb.code());
         if (!pass(verb)) return false;
         if (isLast) return true;
     }

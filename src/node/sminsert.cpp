@@ -12,8 +12,8 @@
 #include "node/node.h"
 #include "output/displayname.h"
 #include "output/outmsg.h"
-#include "session/data/smcryptkey.h"
 #include "session/signon/smkind.h"
+#include "session/verbs/smcryptkey.h"
 #include "storage/ss.h"
 
 namespace

@@ -8,10 +8,10 @@
 #include "output/displayname.h"
 #include "output/outmsg.h"
 #include "policy/pmset.h"
-#include "session/data/smcryptkey.h"
 #include "session/data/smdata.h"
 #include "session/signon/smkind.h"
 #include "session/signon/smsignon.h"
+#include "session/verbs/smcryptkey.h"
 
 static constexpr auto canDoWithout = static_cast<Capability>(10), takesKeys = static_cast<Capability>(30),
                       knowsKeys = static_cast<Capability>(24);

@@ -9,9 +9,9 @@
 #include "node/smmediamount.h"
 #include "output/outmsg.h"
 #include "output/tellonce.h"
-#include "session/data/smcryptkey.h"
 #include "session/data/smdata.h"
 #include "session/signon/smkind.h"
+#include "session/verbs/smcryptkey.h"
 
 // ---- One object ----------------------------------------------------------------------------------------------------
 

@@ -35,7 +35,7 @@ static void DoSignOnByAgent(SESSDESC& sess, const Verb& verb, SignOn& signOn)
 static void serveAgent(SESSDESC& sess, SignOn& signOn)
 {
     const Verb verb = SmRecvVerb(sess);
-    if (!verb || verb.code() == VB_SignOff || verb.code() == VB_SignOffEnhanced) return;
+    if (!verb || verbIsSignOff(verb.code())) return;
     if (verb.code() != VB_SignOnByStgAgent) return smOutOfSequence(sess, verb);
     DoSignOnByAgent(sess, verb, signOn);
 }

@@ -70,7 +70,7 @@ static void SmLibraryServerSession(SESSDESC& sess, SignOn&)
     for (;;) {
         const Verb verb = SmRecvVerb(sess);
         if (!verb) return outMsgf(CC_COMM_ERROR, sess.id);
-        if (verb.code() == VB_SignOff || verb.code() == VB_SignOffEnhanced) return;
+        if (verbIsSignOff(verb.code())) return;
         if (!serve(session, verb)) return;
     }
 }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "session/agentattr.h"
 #include "session/verbs/verbs.h"
 
 using namespace vb::LFStoreMgr;
@@ -15,14 +16,6 @@ VerbBuilder agentMediaVerb(AgentMedia wanted, int result)
 }
 
 // A text within a record, by its place behind the record's fixed part, and its length.
-static void putText(std::vector<std::byte>& record, std::size_t field, std::size_t fixedSize, std::string_view text)
-{
-    putBe16(&record[field], static_cast<std::uint16_t>(record.size() - fixedSize));
-    putBe16(&record[field + 2], static_cast<std::uint16_t>(text.size()));
-    const auto bytes = std::as_bytes(std::span(text));
-    record.insert(record.end(), bytes.begin(), bytes.end());
-}
-
 static bool readText(std::span<const std::byte> record, std::size_t field, std::size_t fixedSize, std::string& text)
 {
     const std::size_t begin = fixedSize + be16(&record[field]), size = be16(&record[field + 2]);
@@ -79,11 +72,11 @@ void agentPutVolume(VerbBuilder& verb, const AgentVolume& volume)
     record[VolumeRecord::isEmpty] = std::byte{volume.isEmpty};
     record[VolumeRecord::isNewScratch] = std::byte{volume.isNewScratch};
     putBe64(&record[VolumeRecord::capacity], volume.capacity);
-    putText(record, VolumeRecord::name, fixedSize, volume.name);
-    putText(record, VolumeRecord::poolName, fixedSize, volume.poolName);
-    putText(record, VolumeRecord::className, fixedSize, volume.className);
-    putText(record, VolumeRecord::position, fixedSize, volume.position);
-    putText(record, VolumeRecord::attributes, fixedSize, volume.attributes.substr(0, attributesSize));
+    agentPutText(record, VolumeRecord::name, fixedSize, volume.name);
+    agentPutText(record, VolumeRecord::poolName, fixedSize, volume.poolName);
+    agentPutText(record, VolumeRecord::className, fixedSize, volume.className);
+    agentPutText(record, VolumeRecord::position, fixedSize, volume.position);
+    agentPutText(record, VolumeRecord::attributes, fixedSize, volume.attributes.substr(0, attributesSize));
     verb.set(hasVolInfo, 1).set(volInfo, record);
 }
 

@@ -26,8 +26,6 @@ static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message,
 
 // ---- What the peer says --------------------------------------------------------------------------------------------
 
-static bool isSignOff(const Verb& verb) { return verb.code() == VB_SignOff || verb.code() == VB_SignOffEnhanced; }
-
 static void refuseVerb(SESSDESC& sess, const Verb& verb)
 {
     smOutOfSequence(sess, verb);
@@ -281,7 +279,7 @@ static void runIdentified(SESSDESC& sess)
     if (smSendIdentifyResp(sess) != 0) return;
     const Verb verb = SmRecvVerb(sess);
     if (!verb) return endUnsigned(sess);
-    if (isSignOff(verb) || smRunConversation(sess, verb)) return;
+    if (verbIsSignOff(verb.code()) || smRunConversation(sess, verb)) return;
     if (verb.code() == VB_QueryConfig) return answerQueryConfig(sess);
     if (verb.code() == VB_SignOn) return signOnPeer(sess, verb);
     refuseVerb(sess, verb);

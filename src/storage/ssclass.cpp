@@ -2,7 +2,7 @@
 #include "storage/ssclass.h"
 
 #include "db/icvolhist.h"
-#include "device/tape/tapetypes.h"
+#include "device/tapetypes.h"
 #include "storage/sequential/assdstream.h"
 #include "storage/ss_private.h"
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "device/pvrclass.h"
-#include "device/tape/pvrtape.h"
 #include "policy/pmpools.h"
 #include "storage/ss_private.h"
 #include "storage/ssclass.h"

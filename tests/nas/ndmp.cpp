@@ -3,7 +3,7 @@
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/nas.h"
-#include "nas/nfs/rpc.h"
+#include "nas/rpc.h"
 #include "platform/socket.h"
 #include "server/smadmin.h"
 #include "support/adminclient.h"

@@ -2,9 +2,9 @@
 #include <pthread.h>
 
 #include "kernel/check.h"
-#include "session/data/smcryptkey.h"
 #include "session/data/smdata.h"
 #include "session/sessionpair.h"
+#include "session/verbs/smcryptkey.h"
 
 static SecretKey testKey(std::size_t size)
 {

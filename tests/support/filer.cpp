@@ -10,7 +10,7 @@
 #include "device/scsi/tapedrive.h"
 #include "device/virtual/virtuallibrary.h"
 #include "nas/ndmp/ndmpconnection.h"
-#include "nas/nfs/rpc.h"
+#include "nas/rpc.h"
 #include "platform/crypto.h"
 #include "platform/md5.h"
 #include "support/filerimage.h"

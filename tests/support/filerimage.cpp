@@ -9,7 +9,7 @@
 #include <sstream>
 #include <thread>
 
-#include "nas/nfs/xdr.h"
+#include "nas/xdr.h"
 
 namespace fs = std::filesystem;
 

@@ -2,10 +2,10 @@
 // due.
 #include "admin/database/backuptrigger.h"
 
+#include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
 #include "admin/sqlcatalog.h"
-#include "admin/storage/storagecommands.h"
 #include "admin/triggers.h"
 #include "command/admchange.h"
 #include "command/admlock.h"

@@ -2,7 +2,6 @@
 // holds what was there then, unless a dump will do in which transactions are there in part.
 #include "admin/admoperand.h"
 #include "admin/database/dbcommands.h"
-#include "admin/storage/storagecommands.h"
 #include "command/admchange.h"
 #include "db/buf.h"
 #include "db/db.h"

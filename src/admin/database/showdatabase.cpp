@@ -1,5 +1,6 @@
 // SHOW commands for the database, its transactions and locks, the recovery log and the volumes: for whoever looks for
 // the cause of a trouble. They change nothing, RESET, KILL and CANCEL apart.
+#include "admin/show.h"
 #include "command/command.h"
 #include "command/operands.h"
 #include "db/buf.h"
@@ -12,13 +13,6 @@
 #include "output/stream.h"
 
 // ---- Kinds of displays ---------------------------------------------------------------------------------------------
-
-template <auto display> static AdmRc show(admCmdDesc& cmd) // without operands
-{
-    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    display(cmd.out);
-    return RC_OK;
-}
 
 template <auto display> static AdmRc showPage(admCmdDesc& cmd)
 {

@@ -1,7 +1,6 @@
 // The commands on the volume history: what volumes outside of the pools, and those that left one, were used for.
-#include "admin/admneed.h"
+#include "admin/admoperand.h"
 #include "admin/admquery.h"
-#include "admin/storage/storagecommands.h"
 #include "command/admchange.h"
 #include "db/icvolhist.h"
 #include "device/pvr.h"

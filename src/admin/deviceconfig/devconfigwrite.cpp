@@ -1,10 +1,10 @@
 // A file is always written as a whole, and one after the other, so that the last one tells the latest. Memory holds all
 // that stands in it: nobody waits here for an open transaction.
+#include "admin/admoperand.h"
 #include "admin/deviceconfig/devconfig.h"
 #include "admin/deviceconfig/serversconfig.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/storage/classoperands.h"
-#include "admin/storage/storagecommands.h"
 #include "kernel/listfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"

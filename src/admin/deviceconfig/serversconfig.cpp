@@ -1,7 +1,6 @@
 // Passwords stand enciphered in all of these files, since more people can read them than the database.
 #include "admin/deviceconfig/serversconfig.h"
 
-#include "admin/admneed.h"
 #include "admin/deviceconfig/devconfig.h"
 #include "admin/servers/servers_private.h"
 #include "command/admchange.h"

@@ -1,11 +1,18 @@
 // DEFINE, UPDATE and DELETE of libraries and drives, and the switch for what tape drives warn of.
 #include "admin/devices/librarycommands.h"
 
+#include "command/admdirectory.h"
+#include "command/admsettings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/drm.h"
 #include "messages/output.h"
+
+bool admCanOwnVolumes(const std::string& server)
+{
+    return server.empty() || server == admGetServerName() || serverDirectory.find(server);
+}
 
 // ---- Libraries -----------------------------------------------------------------------------------------------------
 

@@ -16,6 +16,9 @@ AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object);
 // only where a library has a choice of ports.
 std::vector<AdmKeyword> admRemovalKeywords(struct MmsCheckout& request, bool knowsUntilFull);
 
+// This server, which an empty name means, too, or one that it knows.
+bool admCanOwnVolumes(const std::string& server);
+
 // ---- Attributes ----------------------------------------------------------------------------------------------------
 
 // The operands of DEFINE and UPDATE, also as the device configuration files have them; says what is wrong.

@@ -1,12 +1,13 @@
 // QUERY LIBRARY, QUERY DRIVE, and the tables LIBRARIES and DRIVES. What an object has no value for stays empty.
 #include "admin/admquery.h"
+#include "admin/devices/inlibraries.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "command/admnames.h"
 #include "command/admsettings.h"
 #include "device/pvr.h"
-#include "device/tape/tapetypes.h"
+#include "device/tapetypes.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"
@@ -143,23 +144,7 @@ static constexpr AdmColumn<ShownDrive> driveColumns[] = {
     {{HD_LAST_UPDDATE, 10, alignCentre}, inLong, [](const ShownDrive& d) -> Cell { return d.changed; }},
     {{HD_CLEANFREQ, 9}, inLong, [](const ShownDrive& d) { return admTextOrNone(cleaning(d)); }}};
 
-static AdmRc queryDrive(admCmdDesc& cmd)
-{
-    std::string libraryPattern = "*", pattern = "*";
-    AdmFormat format = AdmFormat::standard;
-    if (const AdmRc rc =
-            admOperands(cmd, 0, {aPattern(libraryPattern), aPattern(pattern)}, {{"FORMAT", 1, aFormat(format)}}))
-        return rc;
-    return admChange(cmd, [&](AdmChange& change) {
-        const AdmNames libraryNames = admNames(libraryPattern), names = admNames(pattern);
-        AdmTable<ShownDrive> table(cmd, driveColumns, format);
-        int rc;
-        for (const Drive& drive : drives.scan(change, rc))
-            if (libraryNames.fits(drive.library) && names.fits(drive.name) && !table.put(look(drive))) break;
-        if (rc) return admReply(cmd, admAnswerOfTable(rc));
-        return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
-    });
-}
+static AdmRc queryDrive(admCmdDesc& cmd) { return admQueryInLibraries<ShownDrive>(cmd, drives, driveColumns, look); }
 
 static constexpr AdmCommandRow rows[] = {{"QUERY LIBRARY", queryLibrary}, {"QUERY DRIVE", queryDrive}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

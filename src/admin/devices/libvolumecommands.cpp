@@ -1,5 +1,6 @@
 // The volumes that libraries hold: QUERY and UPDATE LIBVOLUME, and the table LIBVOLUMES.
 #include "admin/admquery.h"
+#include "admin/devices/inlibraries.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
@@ -108,20 +109,7 @@ static constexpr AdmColumn<LibVolume> columns[] = {
 
 static AdmRc queryLibVolume(admCmdDesc& cmd)
 {
-    std::string libraryPattern = "*", pattern = "*";
-    AdmFormat format = AdmFormat::standard;
-    if (const AdmRc rc =
-            admOperands(cmd, 0, {aPattern(libraryPattern), aPattern(pattern)}, {{"FORMAT", 1, aFormat(format)}}))
-        return rc;
-    return admChange(cmd, [&](AdmChange& change) {
-        const AdmNames libraryNames = admNames(libraryPattern), names = admNames(pattern);
-        AdmTable<LibVolume> table(cmd, columns, format);
-        int rc;
-        for (const LibVolume& volume : libVolumes.scan(change, rc))
-            if (libraryNames.fits(volume.library) && names.fits(volume.name) && !table.put(volume)) break;
-        if (rc) return admReply(cmd, admAnswerOfTable(rc));
-        return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
-    });
+    return admQueryInLibraries<LibVolume>(cmd, libVolumes, columns, std::identity());
 }
 
 // ---- UPDATE LIBVOLUME ----------------------------------------------------------------------------------------------
@@ -151,14 +139,9 @@ static AdmRc readUpdate(admCmdDesc& cmd, Update& to)
     return RC_OK;
 }
 
-static bool isKnownServer(const std::string& name)
-{
-    return name.empty() || name == admGetServerName() || serverDirectory.find(name);
-}
-
 static MmsRc update(tmTxnDesc* txn, const Update& to)
 {
-    if (!isKnownServer(to.owner)) return mmsBadOwner;
+    if (!admCanOwnVolumes(to.owner)) return mmsBadOwner;
     if (const MmsRc rc = MmsCheckStatus(txn, to.volume, *to.status, {})) return rc;
     if (!to.owner.empty())
         if (const MmsRc rc = MmsChangeOwner(txn, to.volume, to.owner)) return rc;

@@ -9,7 +9,7 @@
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsshared.h"
 #include "device/mms/mmsvolumes.h"
-#include "device/tape/tapetypes.h"
+#include "device/tapetypes.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -181,15 +181,10 @@ static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
     return RC_OK;
 }
 
-static bool isKnownServer(const std::string& name)
-{
-    return name.empty() || name == admGetServerName() || serverDirectory.find(name);
-}
-
 static MmsRc checkNew(const MmsCheckin& request)
 {
     if (const MmsRc rc = check(request.library, typeOf(request.library).checkIn)) return rc;
-    if (!isKnownServer(request.owner)) return mmsBadOwner;
+    if (!admCanOwnVolumes(request.owner)) return mmsBadOwner;
     if (request.volume.empty()) return mmsOk;
     if (const MmsRc rc = MmsCheckStatus(request.volume, request.status, request.owner)) return rc;
     LibVolume row{request.library, request.volume};

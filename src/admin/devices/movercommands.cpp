@@ -1,9 +1,9 @@
 // Commands on data movers. Whoever defines or changes one learns whether it answers.
-#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
+#include "command/admchange.h"
 #include "command/admnames.h"
 #include "command/admsettings.h"
 #include "messages/admin.h"

@@ -1,5 +1,4 @@
 // DEFINE, UPDATE and DELETE PATH.
-#include "admin/admneed.h"
 #include "admin/devices/devicecommands.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/devices/pathconfig.h"

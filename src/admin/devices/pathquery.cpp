@@ -1,11 +1,11 @@
 // QUERY PATH, SHOW PATH and the table PATHS.
 #include <tuple>
 
-#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
+#include "command/admchange.h"
 #include "command/admnames.h"
 #include "messages/admin.h"
 #include "messages/command.h"

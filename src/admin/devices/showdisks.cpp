@@ -3,7 +3,7 @@
 
 #include "command/operands.h"
 #include "device/mms/scsi/scsidisks.h"
-#include "device/tape/tapetypes.h"
+#include "device/tapetypes.h"
 #include "output/stream.h"
 #include "storage/sequential/as.h"
 

@@ -28,7 +28,7 @@ template <typename Entry> static bool anyFits(const Directory<Entry>& directory,
 
 static bool isPartner(const admCmdDesc& cmd, EventSource source, const std::string& item)
 {
-    const bool isPattern = PatternHasWildcards(EncodePattern(item)), isNode = source == EventSource::node;
+    const bool isPattern = TextHasWildcards(item), isNode = source == EventSource::node;
     if (isNode ? anyFits(nodeDirectory, item) : anyFits(serverDirectory, item)) return true;
     if (isPattern)
         outTextf(cmd.out, isNode ? CS_NO_MATCHING_NODES : ADM_NO_MATCHING_SERVERS, cmd.name);

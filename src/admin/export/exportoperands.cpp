@@ -2,7 +2,6 @@
 
 #include "admin/admoperand.h"
 #include "device/pvrclass.h"
-#include "device/tape/pvrtape.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/export.h"

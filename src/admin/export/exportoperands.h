@@ -1,7 +1,8 @@
 // What the commands EXPORT, IMPORT and those on exports to other servers share.
 #pragma once
 
-#include "admin/storage/storagecommands.h"
+#include "admin/admoperand.h"
+#include "command/admchange.h"
 #include "export/xi.h"
 #include "kernel/strings.h"
 

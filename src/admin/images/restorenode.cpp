@@ -50,7 +50,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
 static AdmRc addFile(const admCmdDesc& cmd, TextForm form, std::string_view typed, NasFile file,
                      std::vector<NasFile>& files)
 {
-    const bool isPattern = form == TextForm::local && typed.find_first_of("*?") != typed.npos;
+    const bool isPattern = form == TextForm::local && TextHasWildcards(typed);
     if (isPattern || psConvertStr(typed, form, TextForm::utf8, file.name) || file.name.empty())
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, typed);
     files.push_back(std::move(file));

@@ -1,5 +1,4 @@
 // Commands that delete what policy no longer keeps.
-#include "admin/admneed.h"
 #include "command/admadmin.h"
 #include "command/admchange.h"
 #include "command/admnames.h"

@@ -227,15 +227,6 @@ static AdmRc showBackupNames(admCmdDesc& cmd)
 
 // ---- SET OBJECTRANGE -----------------------------------------------------------------------------------------------
 
-static AdmValue anEndTime(Date& to) // a minute counts whole
-{
-    return [&to](std::string_view text) {
-        if (!aTime(to)(text)) return false;
-        if (text.size() < std::string_view("23:59:59").size()) to.second = 59;
-        return true;
-    };
-}
-
 static AdmRc setObjectRange(admCmdDesc& cmd)
 {
     Date begin{99, 9, 30}, end = LocalDate();

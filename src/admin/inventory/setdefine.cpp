@@ -3,7 +3,6 @@
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
-#include "admin/storage/storagecommands.h"
 #include "bitfile/bfgenset.h"
 #include "command/admchange.h"
 #include "command/admnode.h"

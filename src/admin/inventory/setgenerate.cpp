@@ -2,7 +2,6 @@
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
-#include "admin/storage/storagecommands.h"
 #include "command/admchange.h"
 #include "command/admsettings.h"
 #include "inventory/imids.h"

@@ -2,7 +2,7 @@
 
 #include "admin/fsnames.h"
 #include "command/admchange.h"
-#include "device/tape/pvrtape.h"
+#include "device/pvrclass.h"
 #include "inventory/imarchivequery.h"
 #include "kernel/format.h"
 #include "kernel/pattern.h"
@@ -21,15 +21,6 @@ static AdmValue inDay(Date& to, const Date& otherwise, AdmValue value)
     return [&to, otherwise, value = std::move(value)](std::string_view text) {
         if (to.isNone() || to == foreverDate) to = otherwise;
         return value(text);
-    };
-}
-
-static AdmValue anEndTime(Date& to) // a minute counts whole
-{
-    return [&to](std::string_view text) {
-        if (!aTime(to)(text)) return false;
-        if (text.size() < std::string_view("23:59:59").size()) to.second = 59;
-        return true;
     };
 }
 

@@ -1,6 +1,5 @@
 // Tables of contents: GENERATE BACKUPSETTOC makes a missing one of a backup set, LOAD TOC loads some for queries, and
 // the SHOW commands tell what is loaded.
-#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"

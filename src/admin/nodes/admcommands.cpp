@@ -1,8 +1,6 @@
 // The words by which people give these commands.
 #include "admin/nodes/admcommands.h"
 
-#include "admin/scripts/scripts.h"
-
 static constexpr AdmCommandRow rows[] = {
     {"REGISTER NODE", AdmRegisterNode},
     {"UPDATE NODE", AdmUpdateNode},
@@ -37,10 +35,6 @@ static constexpr AdmCommandRow rows[] = {
 
     {"SET PASSEXP", AdmSetPassExp},
     {"RESET PASSEXP", AdmResetPassExp},
-    {"ENABLE SESSIONS", AdmEnableSessions},
-    {"DISABLE SESSIONS", AdmDisableSessions},
-    {"QUERY STATUS", AdmQueryStatus},
-    {"QUERY OPTION", AdmQueryOption},
 
     {"DEFINE CLOPTSET", AdmDefineOptionSet},
     {"UPDATE CLOPTSET", AdmUpdateOptionSet},
@@ -59,14 +53,6 @@ static constexpr AdmCommandRow rows[] = {
     {"DEFINE NODEGROUPMEMBER", AdmDefineGroupMember},
     {"DELETE NODEGROUPMEMBER", AdmDeleteGroupMember},
     {"QUERY NODEGROUP", AdmQueryNodeGroup},
-
-    {"DEFINE SCRIPT", AdmDefineScript},
-    {"UPDATE SCRIPT", AdmUpdateScript},
-    {"DELETE SCRIPT", AdmDeleteScript},
-    {"COPY SCRIPT", AdmCopyScript},
-    {"RENAME SCRIPT", AdmRenameScript},
-    {"QUERY SCRIPT", AdmQueryScript},
-    {"RUN", DoRunScript},
 };
 
 // The commands belong to the program, like its tables: they need no start.

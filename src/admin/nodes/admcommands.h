@@ -1,4 +1,4 @@
-// The commands on nodes, administrators, their rights, and the server's settings.
+// The commands on nodes, administrators and their rights.
 #pragma once
 
 #include "command/command.h"
@@ -25,13 +25,8 @@ AdmRc AdmGrantProxy(admCmdDesc& cmd);
 AdmRc AdmRevokeProxy(admCmdDesc& cmd);
 AdmRc AdmQueryProxy(admCmdDesc& cmd);
 
-AdmRc AdmSet(admCmdDesc& cmd); // every SET of this component
 AdmRc AdmSetPassExp(admCmdDesc& cmd);
 AdmRc AdmResetPassExp(admCmdDesc& cmd);
-AdmRc AdmEnableSessions(admCmdDesc& cmd);
-AdmRc AdmDisableSessions(admCmdDesc& cmd);
-AdmRc AdmQueryStatus(admCmdDesc& cmd);
-AdmRc AdmQueryOption(admCmdDesc& cmd);
 
 AdmRc AdmDefineOptionSet(admCmdDesc& cmd);
 AdmRc AdmUpdateOptionSet(admCmdDesc& cmd);

@@ -6,7 +6,7 @@
 #include "admin/fsnames.h"
 #include "admin/nodes/admacceptor.h"
 #include "admin/nodes/admcommands.h"
-#include "admin/storage/storagecommands.h"
+#include "admin/storagereply.h"
 #include "bitfile/bfcollgrp.h"
 #include "command/admaes.h"
 #include "command/admchange.h"

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/nodes/admcommands.h"
 #include "command/admchange.h"

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "admin/admneed.h"
 #include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
 #include "command/admlock.h"

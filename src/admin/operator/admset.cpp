@@ -1,7 +1,6 @@
 // The SET commands. A setting has one row in the table here: its word, the values that it takes and how it is told.
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
-#include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -128,7 +127,7 @@ static AdmRc checkProtection(const admCmdDesc& cmd, tmTxnDesc* txn, bool before,
     return isStored ? admRefuse(cmd, RC_ERROR, ADM_ARCHRETPROT_DATA_STORED) : RC_OK;
 }
 
-AdmRc AdmSet(admCmdDesc& cmd)
+static AdmRc AdmSet(admCmdDesc& cmd)
 {
     const Setting& setting = settingOf(cmd);
     ServerSettings wanted;

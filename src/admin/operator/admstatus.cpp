@@ -1,7 +1,6 @@
 // The server as a whole: QUERY STATUS, QUERY OPTION, and whether it takes new sessions.
 #include "admin/admquery.h"
 #include "admin/database/backuptrigger.h"
-#include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
 #include "command/admsettings.h"
 #include "db/ic.h"
@@ -51,8 +50,8 @@ static AdmRc changeSessions(admCmdDesc& cmd, bool enable)
     return RC_OK;
 }
 
-AdmRc AdmEnableSessions(admCmdDesc& cmd) { return changeSessions(cmd, true); }
-AdmRc AdmDisableSessions(admCmdDesc& cmd) { return changeSessions(cmd, false); }
+static AdmRc AdmEnableSessions(admCmdDesc& cmd) { return changeSessions(cmd, true); }
+static AdmRc AdmDisableSessions(admCmdDesc& cmd) { return changeSessions(cmd, false); }
 
 // ---- QUERY STATUS --------------------------------------------------------------------------------------------------
 
@@ -117,7 +116,7 @@ static constexpr AdmColumn<ServerSettings> statusColumns[] = {
     {{HD_SUBLEVEL, 20}, inAll, [](S) -> Cell { return product.sublevel; }},
 };
 
-AdmRc AdmQueryStatus(admCmdDesc& cmd)
+static AdmRc AdmQueryStatus(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     AdmTable<ServerSettings>(cmd, statusColumns, AdmFormat::detailed).put(admGetSettings());
@@ -131,7 +130,7 @@ static constexpr AdmColumn<OptionRow> optionColumns[] = {
     {{HD_SERVER_OPTION_VALUE, 40}, inAll, [](const OptionRow& row) -> Cell { return optShown(row); }},
 };
 
-AdmRc AdmQueryOption(admCmdDesc& cmd)
+static AdmRc AdmQueryOption(admCmdDesc& cmd)
 {
     std::string pattern;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;
@@ -141,3 +140,9 @@ AdmRc AdmQueryOption(admCmdDesc& cmd)
         if (MatchPattern(strUpper(row.keyword), encoded)) table.put(row);
     return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
 }
+
+static constexpr AdmCommandRow rows[] = {{"ENABLE SESSIONS", AdmEnableSessions},
+                                         {"DISABLE SESSIONS", AdmDisableSessions},
+                                         {"QUERY STATUS", AdmQueryStatus},
+                                         {"QUERY OPTION", AdmQueryOption}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,5 +1,6 @@
 // Commands for whoever looks for the cause of a trouble: the trace, reports that go with chosen messages, where threads
 // spend their time, and small tests.
+#include "admin/show.h"
 #include "command/admchange.h"
 #include "kernel/format.h"
 #include "kernel/strings.h"
@@ -52,13 +53,6 @@ static AdmRc flushTrace(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     return TrFlush(cmd.out) ? RC_ERROR : RC_OK;
-}
-
-template <auto display> static AdmRc showTrace(admCmdDesc& cmd)
-{
-    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    display(cmd.out);
-    return RC_OK;
 }
 
 template <auto change, std::size_t least> static AdmRc changeClasses(admCmdDesc& cmd)
@@ -206,10 +200,10 @@ static constexpr AdmCommandRow rows[] = {
     {"TRACE FLUSH", flushTrace},
     {"TRACE ENABLE", changeClasses<TrEnableClasses, 1>},
     {"TRACE DISABLE", changeClasses<TrDisableClasses, 0>},
-    {"TRACE LIST", showTrace<TrListClasses>},
+    {"TRACE LIST", show<TrListClasses>},
     {"TRACE FOCUS", focusTrace},
     {"TRACE FOCUSEND", endFocus},
-    {"QUERY TRACE", showTrace<TrQuery>},
+    {"QUERY TRACE", show<TrQuery>},
     {"MSGSTACKTRACE ENABLE", changeReports<outMsgStackTraceEnable>},
     {"MSGSTACKTRACE DISABLE", changeReports<outMsgStackTraceDisable>},
     {"MSGCORE ENABLE", changeReports<outMsgCoreEnable>},

@@ -1,7 +1,6 @@
 // The commands on configuration profiles, and what is in them.
 #include <algorithm>
 
-#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/managing.h"
 #include "admin/profiles/profiles.h"

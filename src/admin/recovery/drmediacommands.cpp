@@ -1,10 +1,11 @@
 // MOVE DRMEDIA and QUERY DRMEDIA: backups on their way to the vault and back, and the table DRMEDIA.
+#include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/sqlatonce.h"
 #include "admin/sqltables.h"
 #include "admin/storage/commandfile.h"
-#include "admin/storage/storagecommands.h"
+#include "admin/storagereply.h"
 #include "device/pvr.h"
 #include "drm/drmmedia.h"
 #include "kernel/format.h"
@@ -40,7 +41,7 @@ struct Request { // what both commands take
     }
     std::vector<AdmKeyword> keywords();
     AdmRc check(const admCmdDesc& cmd) const;
-    bool namesOne() const { return !PatternHasWildcards(EncodePattern(wanted.volume)); }
+    bool namesOne() const { return !TextHasWildcards(wanted.volume); }
 };
 } // namespace
 

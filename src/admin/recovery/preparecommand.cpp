@@ -1,9 +1,9 @@
 // PREPARE: the recovery plan, made in the background.
 #include <atomic>
 
+#include "admin/admoperand.h"
 #include "admin/deviceconfig/devconfig.h"
 #include "admin/storage/classoperands.h"
-#include "admin/storage/storagecommands.h"
 #include "command/admchange.h"
 #include "device/pvrclass.h"
 #include "drm/drmplan.h"

@@ -1,9 +1,10 @@
 // QUERY RPFILE and QUERY RPFCONTENT: recovery plans that lie on other servers, from both sides, and the same for
 // SELECT.
+#include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/sqlatonce.h"
 #include "admin/sqltables.h"
-#include "admin/storage/storagecommands.h"
+#include "admin/storagereply.h"
 #include "command/admnames.h"
 #include "drm/drmremote.h"
 #include "kernel/format.h"

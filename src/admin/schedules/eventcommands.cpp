@@ -79,19 +79,9 @@ struct EventOperands {
 };
 } // namespace
 
-template <typename Parse> static AdmValue moment(std::optional<Date>& to, Parse parse)
+static AdmValue anEnd(std::optional<Date>& to)
 {
-    return [&to, parse](std::string_view text) { return parse(text, to.emplace(LocalDate())) == 0; };
-}
-
-static AdmValue anEnd(std::optional<Date>& to) // a time without seconds is the whole minute
-{
-    return [&to](std::string_view text) {
-        static constexpr std::size_t withSeconds = 8;
-        const bool isTime = ParseTime(text, to.emplace(LocalDate())) == 0;
-        if (text.size() < withSeconds) to->second = 59;
-        return isTime;
-    };
+    return [&to](std::string_view text) { return anEndTime(to.emplace(LocalDate()))(text); };
 }
 
 static AdmRc readOperands(admCmdDesc& cmd, EventOperands& given)
@@ -99,9 +89,9 @@ static AdmRc readOperands(admCmdDesc& cmd, EventOperands& given)
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(given.names.first), aPattern(given.names.second)},
                                      {csTypeKeyword(given.type),
                                       {"NODES", 1, aPatternList(given.nodes)},
-                                      {"BEGINDATE", 6, moment(given.beginDate, ParseDate), CS_INV_BEGINDATE},
-                                      {"BEGINTIME", 6, moment(given.beginTime, ParseTime), CS_INV_BEGINTIME},
-                                      {"ENDDATE", 4, moment(given.endDate, ParseDate), CS_INV_ENDDATE},
+                                      {"BEGINDATE", 6, csMoment(given.beginDate, ParseDate), CS_INV_BEGINDATE},
+                                      {"BEGINTIME", 6, csMoment(given.beginTime, ParseTime), CS_INV_BEGINTIME},
+                                      {"ENDDATE", 4, csMoment(given.endDate, ParseDate), CS_INV_ENDDATE},
                                       {"ENDTIME", 4, anEnd(given.endTime), CS_INV_ENDTIME},
                                       {"EXCEPTIONSONLY", 2, aYesNo(given.onlyExceptions), CS_INV_EXCEPTIONSONLY},
                                       {"FORMAT", 1, aFormat(given.format), CS_INV_FORMAT},

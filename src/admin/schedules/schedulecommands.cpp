@@ -2,8 +2,8 @@
 // schedule last, so only system authority may do that.
 #include "admin/schedules/schedulecommands.h"
 
-#include "admin/admneed.h"
 #include "command/admadmin.h"
+#include "command/admchange.h"
 #include "command/admnames.h"
 #include "config/cc.h"
 #include "messages/admin.h"

@@ -12,6 +12,10 @@
 enum class ScheduleType { client, server };
 AdmKeyword csTypeKeyword(std::optional<ScheduleType>& type);
 AdmValue csActionValue(std::optional<ScheduleAction>& to);
+template <typename Parse> AdmValue csMoment(std::optional<Date>& to, Parse parse)
+{
+    return [&to, parse](std::string_view text) { return parse(text, to.emplace(LocalDate())) == 0; };
+}
 
 struct ScheduleNames { // as they were typed, in capitals
     std::string first{}, second{};

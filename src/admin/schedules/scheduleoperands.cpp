@@ -140,11 +140,6 @@ AdmValue csActionValue(std::optional<ScheduleAction>& to)
                               {"COMMAND", 1, Action::command}});
 }
 
-template <typename Parse> static AdmValue moment(std::optional<Date>& to, Parse parse)
-{
-    return [&to, parse](std::string_view text) { return parse(text, to.emplace(LocalDate())) == 0; };
-}
-
 static AdmValue aLastDay(std::optional<Date>& to)
 {
     return [&to](std::string_view text) {
@@ -178,8 +173,8 @@ AdmRc ScheduleOperands::read(admCmdDesc& cmd, ScheduleNames& names)
                          {"OPTIONS", 3, aText(options, anyLength)},
                          {"OBJECTS", 3, aText(objects, anyLength)},
                          {"PRIORITY", 3, aNumber(priority, 1, 10), CS_INV_PRIORITY},
-                         {"STARTDATE", 6, moment(startDate, ParseDate), CS_INV_STARTDATE},
-                         {"STARTTIME", 6, moment(startTime, ParseTime), CS_INV_STARTTIME},
+                         {"STARTDATE", 6, csMoment(startDate, ParseDate), CS_INV_STARTDATE},
+                         {"STARTTIME", 6, csMoment(startTime, ParseTime), CS_INV_STARTTIME},
                          {"DURATION", 3, aNumber(duration, 1, 999), CS_INV_DURATION},
                          {"DURUNITS", 4,
                           aWord<TimeUnit>(durationUnits, {{"SECONDS", 1, TimeUnit::seconds},

@@ -92,7 +92,7 @@ static AdmRc readFile(const admCmdDesc& cmd, const std::string& name, Rows& rows
     return line > 1 ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_FILE_EMPTY, name);
 }
 
-AdmRc AdmDefineScript(admCmdDesc& cmd)
+static AdmRc AdmDefineScript(admCmdDesc& cmd)
 {
     std::string name;
     std::optional<std::string> command, description, file;
@@ -128,7 +128,7 @@ static std::uint32_t nextLine(const Rows& rows)
     return highest == 0 ? 1 : highest == 1 ? lineStep : highest + lineStep;
 }
 
-AdmRc AdmUpdateScript(admCmdDesc& cmd)
+static AdmRc AdmUpdateScript(admCmdDesc& cmd)
 {
     std::string name;
     std::optional<std::string> command, description;
@@ -153,7 +153,7 @@ AdmRc AdmUpdateScript(admCmdDesc& cmd)
 
 // ---- DELETE --------------------------------------------------------------------------------------------------------
 
-AdmRc AdmDeleteScript(admCmdDesc& cmd)
+static AdmRc AdmDeleteScript(admCmdDesc& cmd)
 {
     std::string name;
     std::uint32_t line = 0; // none: the whole script
@@ -192,7 +192,7 @@ static AdmRc readNames(admCmdDesc& cmd, std::string& from, std::string& to)
     return checkName(cmd, to);
 }
 
-AdmRc AdmCopyScript(admCmdDesc& cmd)
+static AdmRc AdmCopyScript(admCmdDesc& cmd)
 {
     std::string from, to;
     if (const AdmRc rc = readNames(cmd, from, to)) return rc;
@@ -206,7 +206,7 @@ AdmRc AdmCopyScript(admCmdDesc& cmd)
     });
 }
 
-AdmRc AdmRenameScript(admCmdDesc& cmd)
+static AdmRc AdmRenameScript(admCmdDesc& cmd)
 {
     std::string from, to;
     if (const AdmRc rc = readNames(cmd, from, to)) return rc;
@@ -220,3 +220,10 @@ AdmRc AdmRenameScript(admCmdDesc& cmd)
         return putRows(cmd, change, to, rows);
     });
 }
+
+static constexpr AdmCommandRow rows[] = {{"DEFINE SCRIPT", AdmDefineScript},
+                                         {"UPDATE SCRIPT", AdmUpdateScript},
+                                         {"DELETE SCRIPT", AdmDeleteScript},
+                                         {"COPY SCRIPT", AdmCopyScript},
+                                         {"RENAME SCRIPT", AdmRenameScript}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -92,7 +92,7 @@ static AdmRc readScripts(const admCmdDesc& cmd, const std::string& pattern, Rows
     return rows.empty() ? admNothingFits(cmd) : RC_OK;
 }
 
-AdmRc AdmQueryScript(admCmdDesc& cmd)
+static AdmRc AdmQueryScript(admCmdDesc& cmd)
 {
     using Show = void (*)(outStreamDesc*, const Rows&);
     using Write = std::string (*)(const Rows&);
@@ -120,3 +120,6 @@ AdmRc AdmQueryScript(admCmdDesc& cmd)
         format.show(cmd.out, rows);
     return RC_OK;
 }
+
+static constexpr AdmCommandRow rows[] = {{"QUERY SCRIPT", AdmQueryScript}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -340,7 +340,7 @@ struct Depth { // of scripts that run each other on this thread, whose stack mus
 thread_local int Depth::now = 0;
 } // namespace
 
-AdmRc DoRunScript(admCmdDesc& cmd)
+static AdmRc DoRunScript(admCmdDesc& cmd)
 {
     const Depth depth;
     RunOperands given;
@@ -357,3 +357,6 @@ AdmRc DoRunScript(admCmdDesc& cmd)
     outTextf(cmd.out, given.previews ? ADMC_SCRIPT_PREV_FAILED : ADMC_SCRIPT_FAILED, cmd.name, given.script);
     return static_cast<AdmRc>(rc);
 }
+
+static constexpr AdmCommandRow rows[] = {{"RUN", DoRunScript}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -12,14 +12,6 @@
 #include "command/command.h"
 #include "command/scriptline.h"
 
-AdmRc AdmDefineScript(admCmdDesc& cmd);
-AdmRc AdmUpdateScript(admCmdDesc& cmd);
-AdmRc AdmDeleteScript(admCmdDesc& cmd);
-AdmRc AdmCopyScript(admCmdDesc& cmd);
-AdmRc AdmRenameScript(admCmdDesc& cmd);
-AdmRc AdmQueryScript(admCmdDesc& cmd);
-AdmRc DoRunScript(admCmdDesc& cmd);
-
 inline constexpr std::size_t longestScriptName = 30, longestScriptCommand = 1500;
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------

@@ -1,8 +1,8 @@
 // DEFINE, UPDATE and DELETE SERVER. The first two read their operands into a server's rows: new ones, or one after the
 // other of those that are changed.
-#include "admin/admneed.h"
 #include "admin/admoperand.h"
 #include "admin/servers/servers_private.h"
+#include "command/admchange.h"
 #include "command/admlock.h"
 #include "command/admnames.h"
 #include "command/admsettings.h"

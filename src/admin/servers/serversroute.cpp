@@ -13,9 +13,6 @@
 
 // ---- Which servers -------------------------------------------------------------------------------------------------
 
-// A storage agent works for a server that is not among those defined there.
-static bool isOwnServer(const std::string& name) { return isStorageAgent() && name == options.agentServerName.get(); }
-
 // Groups can hold groups: what they stand for goes to the end of the list, which is gone through once.
 static AdmRc resolve(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names,
                      std::vector<std::string>& servers)
@@ -28,7 +25,7 @@ static AdmRc resolve(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::str
         if (!seen.insert(name).second) continue;
         rc = admKindOfServerName(txn, name, kind);
         if (rc) break;
-        if (kind == ServerNameKind::unknown && isOwnServer(name)) kind = ServerNameKind::server;
+        if (kind == ServerNameKind::unknown && admIsAgentsServer(name)) kind = ServerNameKind::server;
         if (kind == ServerNameKind::server) servers.push_back(name);
         if (kind == ServerNameKind::unknown) outTextf(cmd.out, ADM_STOS_SKIPPING_ITEM, name);
         if (kind != ServerNameKind::group) continue;

@@ -4,6 +4,7 @@
 #include "bitfile/bfcollgrp.h"
 #include "command/admdirectory.h"
 #include "command/admemail.h"
+#include "command/admnode.h"
 #include "command/admproxy.h"
 #include "command/admsettings.h"
 
@@ -103,7 +104,7 @@ public:
             isAtEnd = rc == sqlEnd;
             if (!isAtEnd && stored->node) {
                 isAlone = false;
-                made = {group, memberName(stored->node)};
+                made = {group, admNodeNameForId(stored->node)};
                 return sqlOk;
             }
             const bool wasAlone = isAlone;
@@ -116,12 +117,6 @@ public:
     }
 
 private:
-    static std::string memberName(std::uint32_t id)
-    {
-        const auto node = nodeDirectory.find(id);
-        return node ? node->name : "";
-    }
-
     SqlTableReader<NodeGroup> rows; // the group itself, and then its members
     NodeGroup group;
     MemberRow made;

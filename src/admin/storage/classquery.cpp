@@ -6,7 +6,7 @@
 #include "admin/storage/classoperands.h"
 #include "admin/storage/storagecommands.h"
 #include "command/admnames.h"
-#include "device/tape/tapetypes.h"
+#include "device/tapetypes.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"

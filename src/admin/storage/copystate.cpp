@@ -104,7 +104,7 @@ static AdmRc resetOptimization(admCmdDesc& cmd)
         if (!copyPool.name.empty()) {
             if (const AdmRc rc = ssFindPool(cmd, change, copyPool)) return rc;
             if (poolTypeOf(copyPool.id) != PoolType::copy)
-                return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_VALID, copyPool.name, "copy");
+                return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_VALID, copyPool.name, outGetMsgText(HD_COPY_POOLTYPE));
         }
         return bfReply(cmd, bfResetBackupOptimization(change, volume.id, copyPool.id));
     });

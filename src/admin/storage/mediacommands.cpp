@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 
-#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/sqlatonce.h"
@@ -300,7 +299,7 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     if (const AdmRc rc = request.check(cmd)) return rc;
     if (const AdmRc rc = request.text.empty() ? RC_OK : admDemandFiles(cmd)) return rc;
     const bool leaves = request.state == MediaState::inLibrary;
-    const bool isNamed = !PatternHasWildcards(EncodePattern(request.volume)); // such a one is meant as it is
+    const bool isNamed = !TextHasWildcards(request.volume); // such a one is meant as it is
     if (request.statuses.empty() && !isNamed) request.statuses = {leaves ? VolumeState::full : VolumeState::empty};
     const auto work = std::make_shared<MediaMove>(cmd);
     work->request = std::move(request);

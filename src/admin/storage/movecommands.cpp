@@ -1,4 +1,4 @@
-// MIGRATE STGPOOL, RECLAIM STGPOOL and MOVE DATA: data that moves because somebody says so.
+// MIGRATE, RECLAIM and BACKUP STGPOOL, COPY ACTIVEDATA and MOVE DATA: data that moves because somebody says so.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
 #include "messages/admin.h"
@@ -183,34 +183,6 @@ static AdmRc copyPool(admCmdDesc& cmd, PoolType type)
 static AdmRc backupPool(admCmdDesc& cmd) { return copyPool(cmd, PoolType::copy); }
 static AdmRc copyActiveData(admCmdDesc& cmd) { return copyPool(cmd, PoolType::activeData); }
 
-// ---- RESET BACKUPOPTIMIZATION --------------------------------------------------------------------------------------
-
-static AdmRc findCopyPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)
-{
-    if (const AdmRc rc = pool.name.empty() ? RC_OK : ssFindPool(cmd, txn, pool)) return rc;
-    if (pool.name.empty() || poolTypeOf(pool.id) == PoolType::copy) return RC_OK;
-    return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_VALID, pool.name, outGetMsgText(HD_COPY_POOLTYPE));
-}
-
-static AdmRc resetOptimization(admCmdDesc& cmd)
-{
-    std::string name;
-    StoragePool copies;
-    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
-                                     {{"STGPOOL", 3, aName(copies.name, ssLongestName), ADM_INV_STGPOOL_NAME}}))
-        return rc;
-    return admChange(cmd, [&](AdmChange& change) {
-        PoolVolume volume;
-        if (const AdmRc rc = ssFindVolume(cmd, change, name, volume)) return rc;
-        if (volume.strategy != Strategy::sequential) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
-        if (poolTypeOf(volume.pool) != PoolType::primary)
-            return admRefuse(cmd, RC_SYNTAX, ADM_VOL_NOT_IN_PRIMARYPOOL, name);
-        if (const AdmRc rc = admDemandStorage(cmd, ssPoolName(change, volume.pool))) return rc;
-        if (const AdmRc rc = findCopyPool(cmd, change, copies)) return rc;
-        return bfReply(cmd, bfResetBackupOptimization(change, volume.id, copies.id));
-    });
-}
-
 // ---- MOVE DATA -----------------------------------------------------------------------------------------------------
 
 // Data of copies stays in its pool; other data goes into primary pools.
@@ -361,6 +333,5 @@ static constexpr AdmCommandRow rows[] = {{"BACKUP STGPOOL", backupPool},
                                          {"COPY ACTIVEDATA", copyActiveData},
                                          {"MIGRATE STGPOOL", migratePool},
                                          {"RECLAIM STGPOOL", reclaimPool},
-                                         {"RESET BACKUPOPTIMIZATION", resetOptimization},
                                          {"MOVE DATA", moveData}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,5 +1,4 @@
 // MOVE NODEDATA: whose data is to move, from where to where.
-#include "admin/admneed.h"
 #include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "admin/admneed.h"
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/sqlcatalog.h"

@@ -1,7 +1,6 @@
 // DEFINE, UPDATE, RENAME and DELETE STGPOOL. What fits which pool is the storage services' to say; here it is told.
 #include <algorithm>
 
-#include "admin/admneed.h"
 #include "admin/storage/spacetriggers.h"
 #include "admin/storage/storagecommands.h"
 #include "command/admdirectory.h"

@@ -1,4 +1,5 @@
 // SHOW commands for device classes and mount points. All is copied first: whoever pauses the listing holds up nobody.
+#include "admin/show.h"
 #include "command/operands.h"
 #include "device/pvr.h"
 #include "output/stream.h"
@@ -87,13 +88,6 @@ static void showVariables(outStreamDesc* out)
     for (const PvrWaiter& waiter : pvrListWaiters())
         outPrintf(out, "  Session=%u, Process=%u waits for device class %s~", waiter.user.session, waiter.user.process,
                   waiter.className.c_str());
-}
-
-template <auto display> static AdmRc show(admCmdDesc& cmd)
-{
-    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    display(cmd.out);
-    return RC_OK;
 }
 
 static constexpr AdmCommandRow rows[] = {

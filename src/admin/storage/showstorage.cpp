@@ -1,4 +1,5 @@
 // SHOW commands for storage pools and their volumes: what they are, who uses them and who waits.
+#include "admin/show.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
 #include "command/admnames.h"
@@ -7,13 +8,6 @@
 #include "policy/pmpools.h"
 #include "storage/sequential/as.h"
 #include "storage/ssactive.h"
-
-template <auto display> static AdmRc show(admCmdDesc& cmd) // without operands
-{
-    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    display(cmd.out);
-    return RC_OK;
-}
 
 static const char* trueOrFalse(bool is) { return is ? "True" : "False"; }
 

@@ -7,45 +7,6 @@
 #include "messages/device.h"
 #include "messages/output.h"
 
-AdmRc ssReply(const admCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> replies, std::string_view object)
-{
-    for (const AdmReply& reply : replies)
-        if (reply.answer == rc) return admReply(cmd, rc, replies, object);
-    switch (rc) {
-    case ssOk:
-        return RC_OK;
-    case ssLockConflict:
-        return admReply(cmd, admLockConflict);
-    case ssNoMemory:
-        return admReply(cmd, admNoMemory);
-    case ssNoLogSpace:
-        return admReply(cmd, admNoLogSpace);
-    case ssNoDbSpace:
-        return admReply(cmd, admNoDbSpace);
-    case ssNoThread:
-        return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    case ssVolAmbiguous:
-        return admRefuse(cmd, RC_NOTFOUND, ADM_VOLNAME_AMBIGUOUS, std::string(object));
-    default:
-        return admReply(cmd, admInternal);
-    }
-}
-
-AdmRc bfReply(const admCmdDesc& cmd, BfRc rc)
-{
-    static constexpr std::pair<BfRc, SsRc> sameAnswers[] = {
-        {bfOk, ssOk},
-        {bfLockConflict, ssLockConflict},
-        {bfNoMemory, ssNoMemory},
-        {bfNoLogSpace, ssNoLogSpace},
-        {bfNoDbSpace, ssNoDbSpace},
-        {bfNoThread, ssNoThread},
-    };
-    for (const auto& [bitfileRc, storageRc] : sameAnswers)
-        if (bitfileRc == rc) return ssReply(cmd, storageRc);
-    return ssReply(cmd, ssInternal);
-}
-
 AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)
 {
     const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory;
@@ -86,17 +47,6 @@ AdmRc ssFindVolume(const admCmdDesc& cmd, tmTxnDesc* txn, std::string name, Pool
     return ssReply(
         cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}, {ssVolAmbiguous, ADM_VOLNAME_AMBIGUOUS, RC_NOTFOUND}},
         name);
-}
-
-AdmValue aFileList(std::vector<std::string>& to)
-{
-    return [&to](std::string_view list) {
-        for (std::string_view item; psNextListItem(list, item);) {
-            if (item.empty() || item.size() > ssLongestVolName) return false;
-            to.emplace_back(item);
-        }
-        return !to.empty();
-    };
 }
 
 namespace

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "admin/admoperand.h"
-#include "bitfile/bf.h"
+#include "admin/storagereply.h"
 #include "command/admchange.h"
 #include "output/table.h"
 #include "storage/ss.h"
@@ -10,19 +10,11 @@
 
 struct PoolWork;
 
-inline constexpr std::size_t ssLongestName = 30;
-
-// How the storage services' answers are told that any of these commands can get; the others are the command's own.
-[[nodiscard]] AdmRc ssReply(const admCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> replies = {},
-                            std::string_view object = {});
-// The same for answers of the bitfile services.
-[[nodiscard]] AdmRc bfReply(const admCmdDesc& cmd, BfRc rc);
 // How the processes of a pool have begun or, if the command has waited for them, ended.
 [[nodiscard]] AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work);
 AdmValue anAccess(VolumeAccess& to); // any; a command that takes fewer says so itself
 Cell ssAccessWord(VolumeAccess access);
-const char* ssAccessName(VolumeAccess access);    // for SELECT
-AdmValue aFileList(std::vector<std::string>& to); // of one file at least
+const char* ssAccessName(VolumeAccess access); // for SELECT
 // By its name; says so when there is none.
 [[nodiscard]] AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool);
 // Files cannot change their format on the way from one to the other; says so when they would have to.

@@ -4,7 +4,7 @@
 #include "admin/storage/storagecommands.h"
 #include "device/optical/pvroptical.h"
 #include "device/tape/pvrtape.h"
-#include "device/tape/tapetypes.h"
+#include "device/tapetypes.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
 

@@ -73,8 +73,6 @@ static bool fits(const VolumeView& volume, const VolumeFilter& filter)
            lists(filter.accesses, volume.status.access) && lists(filter.states, volume.status.state);
 }
 
-static bool isPattern(const std::string& name) { return name.find_first_of("*?") != name.npos; }
-
 VolumeNames::VolumeNames(const std::string& typed) : patterns{EncodePattern(typed)}
 {
     const std::string pattern = patterns.front();
@@ -95,7 +93,7 @@ AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter&
     if (name.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
-    if (!isPattern(name))
+    if (!TextHasWildcards(name))
         if (const SsRc rc = ssResolveVolName(txn, name))
             return ssReply(
                 cmd, rc,

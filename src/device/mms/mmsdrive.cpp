@@ -14,7 +14,6 @@
 #include "device/pvropen.h"
 #include "device/scsi/scsidevice.h"
 #include "device/scsi/tapeformats.h"
-#include "device/tape/pvrtape.h"
 #include "kernel/options.h"
 #include "messages/device.h"
 #include "output/outmsg.h"

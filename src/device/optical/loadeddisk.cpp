@@ -4,8 +4,6 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-static constexpr int mostAttentions = 4; // before a drive that is reset again and again is given up
-
 ByDevice<LoadedDisk>& LoadedDisk::all()
 {
     static ByDevice<LoadedDisk> disks;
@@ -27,20 +25,6 @@ PvrRc LoadedDisk::fail(const char* operation, int code)
         outMsgf(PVR_MOVE_DATA_OFF_VOL, itsLabel.name);
     }
     return fault == DeviceFault::medium ? pvrIoError : pvrUnreachable;
-}
-
-// After a reset another disk can be in the drive.
-template <typename Work> PvrRc LoadedDisk::perform(const char* operation, Work&& work)
-{
-    for (int tries = 0; tries < mostAttentions; tries++) {
-        if (!drive) return pvrUnreachable;
-        const int code = work();
-        if (!code) return pvrOk;
-        if (code != compUnitAttention) return fail(operation, code);
-        if (const PvrRc rc = verify()) return rc;
-    }
-    outMsgf(PVR_MAX_UNIT_ATTNS, device);
-    return pvrUnreachable;
 }
 
 PvrRc LoadedDisk::verify()
@@ -73,14 +57,8 @@ bool LoadedDisk::hasTwoSides() const
 
 PvrRc LoadedDisk::open()
 {
-    if (!drive) {
-        const int error = OpticalDrive::open(device, drive);
-        if (error && error != std::exchange(openError, error)) outMsgf(PVR_UNABLE_TO_OPEN_DRIVE, device, error);
-        if (error) return pvrUnreachable;
-        openError = 0;
-    }
-    int code = compUnitAttention;
-    for (int tries = 0; code == compUnitAttention && tries < mostAttentions; tries++) code = drive->testReady();
+    if (const PvrRc rc = openDrive()) return rc;
+    const int code = ask([&]() REQUIRES(mutex) { return drive->testReady(); });
     if (code != compNoMedium) return pvrOk;
     drive.reset();
     return pvrNoVolume;
@@ -91,11 +69,10 @@ PvrRc LoadedDisk::readLabel()
     itsLabel = {};
     itsMedium = {};
     std::vector<std::byte> first(opticalLabelSize);
-    int code = compUnitAttention;
-    for (int tries = 0; code == compUnitAttention && tries < mostAttentions; tries++) {
-        code = drive->prepare(itsMedium);
-        if (!code) code = drive->read(0, first);
-    }
+    const int code = ask([&]() REQUIRES(mutex) {
+        const int failure = drive->prepare(itsMedium);
+        return failure ? failure : drive->read(0, first);
+    });
     if (code == compNoMedium) return pvrNoVolume;
     if (code == compEndOfData) return pvrBlank;
     if (code) return fail("RDLABEL", code);

@@ -5,19 +5,16 @@
 #include <optional>
 
 #include "device/bydevice.h"
+#include "device/loadedmedium.h"
 #include "device/optical/opticallabel.h"
-#include "device/pvr.h"
 #include "device/scsi/opticaldrive.h"
-#include "device/tape/tapetypes.h"
+#include "device/tapetypes.h"
 
-class LoadedDisk
+class LoadedDisk final : public LoadedMedium<OpticalDrive>
 {
 public:
-    explicit LoadedDisk(std::string device) : device(std::move(device)) {}
+    explicit LoadedDisk(std::string device) : LoadedMedium(std::move(device), "&loadedDisk->mutex") {}
     static ByDevice<LoadedDisk>& all();
-
-    const std::string device;
-    pkMutex mutex{"&loadedDisk->mutex"};
 
     // What is in the drive now: its label is read when it may be another disk, or another side, than before.
     // pvrNoVolume: nothing; pvrBlank: nothing was ever written on it; pvrWrongBlock: something else than a volume.
@@ -41,23 +38,16 @@ public:
     [[nodiscard]] PvrRc write(const OpticalLabel& label) REQUIRES(mutex); // on the side that is up
     void close(bool ejects) REQUIRES(mutex);
 
-    // Since the disk was loaded: how often something may have been lost that had been written and not forced.
-    unsigned losses() const REQUIRES(mutex) { return itsLosses; }
-    std::uint64_t processed() const REQUIRES(mutex) { return itsProcessed; } // bytes, read and written
+    std::uint64_t processed() const REQUIRES(mutex) { return itsProcessed; } // bytes since it was loaded
 
 private:
     [[nodiscard]] PvrRc open() REQUIRES(mutex);
     [[nodiscard]] PvrRc readLabel() REQUIRES(mutex);
-    [[nodiscard]] PvrRc verify() REQUIRES(mutex);
-    PvrRc fail(const char* operation, int code) REQUIRES(mutex);
-    template <typename Work> PvrRc perform(const char* operation, Work&& work) REQUIRES(mutex);
+    PvrRc verify() REQUIRES(mutex) override;
+    PvrRc fail(const char* operation, int code) REQUIRES(mutex) override;
 
-    std::unique_ptr<OpticalDrive> drive GUARDED_BY(mutex); // null: it is not open
-    int openError GUARDED_BY(mutex) = 0;                   // that was told
-    std::optional<PvrRc> found GUARDED_BY(mutex);          // by the last look; none: it counts no more
+    std::optional<PvrRc> found GUARDED_BY(mutex); // by the last look; none: it counts no more
     OpticalLabel itsLabel GUARDED_BY(mutex);
     OpticalMedium itsMedium GUARDED_BY(mutex);
-    bool isUnforced GUARDED_BY(mutex) = false;
-    unsigned itsLosses GUARDED_BY(mutex) = 0;
     std::uint64_t itsProcessed GUARDED_BY(mutex) = 0;
 };

@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-inline constexpr std::size_t opticalLabelSize = 8192, opticalLongestName = 32;
+inline constexpr std::size_t opticalLabelSize = 8192;
 
 struct OpticalLabel {
     std::string name{};

@@ -7,7 +7,6 @@
 #include "device/mms/mms.h"
 #include "device/optical/loadeddisk.h"
 #include "device/scsi/tapeformats.h"
-#include "device/tape/pvrtape.h"
 #include "kernel/bytes.h"
 #include "messages/device.h"
 #include "messages/storage.h"
@@ -335,10 +334,7 @@ static bool isForScratch(const std::string& device)
 
 static PvrRc labelSide(const std::string& device, const std::string& name, bool isSideB)
 {
-    if (name.empty() || name.size() > opticalLongestName) {
-        outMsgf(PVR_VOLNAME_TOO_LONG, name, static_cast<int>(opticalLongestName));
-        return pvrIoError;
-    }
+    if (!pvrFitsLabel(name)) return pvrIoError;
     const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);
     const Locked lock(disk->mutex);
     const PvrRc rc = disk->look();

@@ -8,8 +8,6 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-static constexpr int mostAttentions = 4; // before a drive that is reset again and again is given up
-
 // ---- The tapes of all drives ---------------------------------------------------------------------------------------
 
 ByDevice<LoadedTape>& LoadedTape::all()
@@ -43,20 +41,7 @@ PvrRc LoadedTape::fail(const char* operation, int code)
     return pvrUnreachable;
 }
 
-// A drive that was reset stands at the beginning of its tape, and that can be another one.
-template <typename Work> PvrRc LoadedTape::perform(const char* operation, Work&& work)
-{
-    for (int tries = 0; tries < mostAttentions; tries++) {
-        if (!drive) return pvrUnreachable;
-        const int code = work();
-        if (!code) return pvrOk;
-        if (code != compUnitAttention) return fail(operation, code);
-        if (const PvrRc rc = verify()) return rc;
-    }
-    outMsgf(PVR_MAX_UNIT_ATTNS, device);
-    return pvrUnreachable;
-}
-
+// A drive that was reset stands at the beginning of its tape.
 PvrRc LoadedTape::verify()
 {
     const std::string name = itsLabels.name(), typeName = type().name;
@@ -90,14 +75,8 @@ bool LoadedTape::isSame()
 PvrRc LoadedTape::open()
 {
     if (isRevoked) return pvrUnreachable;
-    if (!drive) {
-        const int error = TapeDrive::open(device, drive);
-        if (error && error != std::exchange(openError, error)) outMsgf(PVR_UNABLE_TO_OPEN_DRIVE, device, error);
-        if (error) return pvrUnreachable;
-        openError = 0;
-    }
-    int code = compUnitAttention;
-    for (int tries = 0; code == compUnitAttention && tries < mostAttentions; tries++) code = drive->testReady();
+    if (const PvrRc rc = openDrive()) return rc;
+    const int code = ask([&]() REQUIRES(mutex) { return drive->testReady(); });
     if (!code) return pvrOk; // one that was ejected is not loaded again: somebody is about to take it out
     drive.reset();
     return pvrNoVolume;
@@ -126,16 +105,15 @@ PvrRc LoadedTape::readLabels()
     itsMedium = {};
     place.reset();
     tapeEnd.reset();
-    int code = compUnitAttention;
-    for (int tries = 0; code == compUnitAttention && tries < mostAttentions; tries++) {
-        code = setKey({});
-        if (!code) code = drive->setMode(format = 0, 0);
-        if (!code) code = drive->medium(itsMedium);
-        if (!code) code = tapeReadLabels(*drive, itsLabels);
-        if (code != compDecryptionFailure || !endEncryption()) continue; // somebody has left the drive with a key
-        itsLostKey = true;
-        code = compUnitAttention;
-    }
+    const int code = ask([&]() REQUIRES(mutex) {
+        int answer = setKey({});
+        if (!answer) answer = drive->setMode(format = 0, 0);
+        if (!answer) answer = drive->medium(itsMedium);
+        if (!answer) answer = tapeReadLabels(*drive, itsLabels);
+        if (answer != compDecryptionFailure || !endEncryption()) return answer;
+        itsLostKey = true; // somebody has left it in the drive
+        return int{compUnitAttention};
+    });
     if (code == compEndOfData) return pvrBlank;
     if (code) return fail("RDLABEL", code);
     if (itsLabels.volume.empty()) return pvrWrongBlock;

@@ -9,21 +9,18 @@
 #include <utility>
 
 #include "device/bydevice.h"
-#include "device/pvr.h"
+#include "device/loadedmedium.h"
 #include "device/scsi/tapedrive.h"
 #include "device/tape/tapelabel.h"
-#include "device/tape/tapetypes.h"
+#include "device/tapetypes.h"
 #include "platform/crypto.h"
 #include "platform/mutex.h"
 
-class LoadedTape
+class LoadedTape final : public LoadedMedium<TapeDrive>
 {
 public:
-    explicit LoadedTape(std::string device) : device(std::move(device)) {}
+    explicit LoadedTape(std::string device) : LoadedMedium(std::move(device), "&loadedTape->mutex") {}
     static ByDevice<LoadedTape>& all();
-
-    const std::string device;
-    pkMutex mutex{"&loadedTape->mutex"};
 
     // What is in the drive now: its labels are read when it may be another tape than before. pvrNoVolume: nothing;
     // pvrBlank: nothing was ever written on it; pvrWrongBlock: something else than a volume.
@@ -60,8 +57,6 @@ public:
     // The number that stands in a block is its own less this one.
     std::uint32_t firstNumber() const REQUIRES(mutex) { return type().countsLabels ? 0 : itsLabels.blocks; }
 
-    // Since the tape was loaded: how often something may have been lost that had been written and not forced.
-    unsigned losses() const REQUIRES(mutex) { return itsLosses; }
     // Since it was asked last: bytes of blocks, read and written, and whether the drive wants to be cleaned.
     std::uint64_t takeProcessed() REQUIRES(mutex) { return std::exchange(itsProcessed, 0); }
     bool takeDirt() REQUIRES(mutex);
@@ -70,7 +65,7 @@ private:
     [[nodiscard]] PvrRc open() REQUIRES(mutex);
     bool isSame() REQUIRES(mutex);
     [[nodiscard]] PvrRc readLabels() REQUIRES(mutex);
-    [[nodiscard]] PvrRc verify() REQUIRES(mutex);
+    PvrRc verify() REQUIRES(mutex) override;
     int setKey(const SecretKey& wanted) REQUIRES(mutex);
     bool isNear(std::uint32_t block) const REQUIRES(mutex);
     int moveTo(std::uint32_t block) REQUIRES(mutex);
@@ -78,14 +73,11 @@ private:
     int moveToWrite(std::uint32_t block, std::uint32_t volume) REQUIRES(mutex);
     int prepareWrite(std::uint32_t block, std::uint32_t volume) REQUIRES(mutex);
     void endGuard() REQUIRES(mutex);
-    template <typename Work> PvrRc perform(const char* operation, Work&& work) REQUIRES(mutex);
-    PvrRc fail(const char* operation, int code) REQUIRES(mutex);
+    PvrRc fail(const char* operation, int code) REQUIRES(mutex) override;
     void report(const char* operation, int code) REQUIRES(mutex);
     void writeTrailer() REQUIRES(mutex);
     void tellAlerts() REQUIRES(mutex);
 
-    std::unique_ptr<TapeDrive> drive GUARDED_BY(mutex); // null: it is not open
-    int openError GUARDED_BY(mutex) = 0;                // that was told
     bool isRevoked GUARDED_BY(mutex) = false;
     TapeLabels itsLabels GUARDED_BY(mutex);
     TapeMedium itsMedium GUARDED_BY(mutex);
@@ -93,8 +85,6 @@ private:
     SecretKey key GUARDED_BY(mutex), dataKey GUARDED_BY(mutex); // that the drive has, and that of the data
     std::uint32_t format GUARDED_BY(mutex) = 0, dataFormat GUARDED_BY(mutex) = 0; // likewise
     bool itsLostKey GUARDED_BY(mutex) = false, isGuarded GUARDED_BY(mutex) = false;
-    bool isUnforced GUARDED_BY(mutex) = false;
-    unsigned itsLosses GUARDED_BY(mutex) = 0;
     std::uint64_t itsProcessed GUARDED_BY(mutex) = 0;
     bool isDirty GUARDED_BY(mutex) = false;
     struct Written { // up to here, without a trailer

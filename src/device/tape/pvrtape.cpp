@@ -41,30 +41,6 @@ static std::string movePosition(std::string_view position, std::int64_t blocks)
     return positionOf(static_cast<std::uint32_t>(number + blocks));
 }
 
-std::string pvrAttributesOf(std::uint32_t format, std::uint32_t headers, std::uint32_t scalePercent)
-{
-    std::string record(pvrAttributesSize, '\0');
-    putBe32(record.data(), 5);
-    putBe32(record.data() + 4, format);
-    putBe32(record.data() + 8, pvrBlockSize);
-    putBe32(record.data() + 24, headers);
-    putBe32(record.data() + 32, 3);
-    putBe32(record.data() + 36, scalePercent);
-    return record;
-}
-
-// The key of an encrypted volume follows.
-static std::string attributesOf(std::uint32_t format, std::uint32_t scalePercent = 100)
-{
-    return pvrAttributesOf(format, 2, scalePercent);
-}
-
-static std::string_view newAttributes()
-{
-    static const std::string record = attributesOf(0);
-    return record;
-}
-
 // ---- What a tape holds ---------------------------------------------------------------------------------------------
 
 // Blocks on tapes tell more than others: the number of the first one, and the installation id of who has written them.
@@ -209,7 +185,7 @@ PvrRc TapeVolume::findKey()
         return pvrFailed;
     }
     if (const PvrRc rc = checkEncryption(TapeKeyMethod::none)) return rc;
-    itsAttributes = attributesOf(chooseFormat(), devClass.scalePercent);
+    itsAttributes = pvrAttributesOf(chooseFormat(), 2, devClass.scalePercent);
     const TapeEncryption now = tape->encryption();
     if (now.isOn && now.isManaged && devClass.encryption == DriveEncryption::allow) {
         outMsgf(MMS_ENCRYPT_DISABLED, request.device);
@@ -394,34 +370,11 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
     return pvrOk;
 }
 
-// ---- Volumes that are not open -------------------------------------------------------------------------------------
-
-// The cartridge is needed only when somebody writes to it.
-static PvrRc measure(const DevClass& devClass, const std::string& name, std::uint64_t& bytes)
-{
-    bytes = 0;
-    if (name.size() > tapeLongestName) return pvrFailed;
-    const MmsRc rc = MmsAcquireVolume(devClass.library, name);
-    return rc == mmsVolumeInUse ? pvrInUse : rc ? pvrUnreachable : pvrNoVolume;
-}
-
-// What is on the tape stays until somebody writes there.
-static void removeVolume(const DevClass& devClass, const std::string& name, bool)
-{
-    MmsDeleteVolume(devClass.library, name);
-}
-
-static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }
-static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // people can always fetch another cartridge
-
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
 static PvrRc writeLabel(const std::string& device, const std::string& label)
 {
-    if (label.empty() || label.size() > tapeLongestName) {
-        outMsgf(PVR_VOLNAME_TOO_LONG, label, static_cast<int>(tapeLongestName));
-        return pvrIoError;
-    }
+    if (!pvrFitsLabel(label)) return pvrIoError;
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     const Locked lock(tape->mutex);
     const PvrRc rc = tape->look();
@@ -485,19 +438,6 @@ void pvrRevokeTape(const std::string& device)
 }
 
 // ---- The rows ------------------------------------------------------------------------------------------------------
-
-std::vector<PvrTypeRow> pvrLabelledMedia(std::span<const TapeType> types, void (*complete)(PvrTypeRow& row))
-{
-    std::vector<PvrTypeRow> rows;
-    for (const TapeType& type : types) {
-        PvrTypeRow row{type.type, type.name,    newAttributes, nullptr,   pvrMountScratch, measure,
-                       nullptr,   removeVolume, fullName,      freeBytes, nullptr,         true};
-        complete(row);
-        if (!rows.empty()) row.identify = nullptr; // the first one does it for its family
-        rows.push_back(row);
-    }
-    return rows;
-}
 
 std::span<const PvrTypeRow> pvrTapeTypes()
 {

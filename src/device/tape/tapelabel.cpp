@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "device/tapetypes.h"
 #include "kernel/convert.h"
 #include "kernel/date.h"
 #include "kernel/options.h"
@@ -27,7 +28,7 @@ std::string TapeLabels::name() const
     };
     if (volume.empty()) return {};
     const std::string shortName = textAt(volume, 4, 6);
-    return shortName == hasUserLabel && !user.empty() ? textAt(user, 4, tapeLongestName) : shortName;
+    return shortName == hasUserLabel && !user.empty() ? textAt(user, 4, mediaLongestName) : shortName;
 }
 
 static std::string today()

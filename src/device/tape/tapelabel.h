@@ -11,8 +11,6 @@
 
 #include "device/scsi/tapedrive.h"
 
-inline constexpr std::size_t tapeLongestName = 32;
-
 struct TapeLabels {
     std::string volume{}, first{}, second{}, user{}; // empty: it has none
     std::uint32_t blocks = 0;                        // on the tape, with the mark behind them

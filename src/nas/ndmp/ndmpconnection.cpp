@@ -2,7 +2,7 @@
 // answers, and an error when it was not understood.
 #include "nas/ndmp/ndmpconnection.h"
 #include "kernel/options.h"
-#include "nas/nfs/rpc.h"
+#include "nas/rpc.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"

@@ -10,7 +10,7 @@
 #include <functional>
 
 #include "nas/ndmp/ndmp.h"
-#include "nas/nfs/xdr.h"
+#include "nas/xdr.h"
 #include "platform/socket.h"
 
 enum class NdmpMessage : std::uint32_t { // fixed: sent

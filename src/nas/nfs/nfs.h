@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "nas/nfs/rpc.h"
+#include "nas/rpc.h"
 
 class outStreamDesc;
 

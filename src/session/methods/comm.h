@@ -45,7 +45,8 @@ public:
     virtual bool awaitsPeer() { return hasPeer(); }
 
     virtual bool isClosed() const { return false; } // by the other side, as far as that can be told without waiting
-    virtual PeerAddress peer() const { return {}; }
+    virtual PeerAddress peer() const { return {}; } // by its name, if it has one
+    virtual std::string peerDigits() const { return {}; } // its address in digits; empty: the method has none
     // Whether the method itself has proved who the peer is; nothing: it cannot tell, and the peer needs a password.
     virtual std::optional<bool> authorize(std::string_view /*id*/, std::string_view /*owner*/) { return {}; }
     virtual bool isRemote() const { return false; }                 // may come from another machine

@@ -28,12 +28,6 @@ void TcpConnection::prepare(const std::string& host)
         smTell(TCP_WINDOWSIZE_BUFFER, windowSize, 0, peer.address);
 }
 
-std::string tcpPeerAddress(const smConnection& connection)
-{
-    const auto* const tcp = dynamic_cast<const TcpConnection*>(&connection);
-    return tcp ? tcp->address() : "";
-}
-
 void tcpSetHttpMode(smConnection& connection, std::string_view methodName)
 {
     if (auto* const tcp = dynamic_cast<TcpConnection*>(&connection)) tcp->isHttp = methodName == "HTTP";

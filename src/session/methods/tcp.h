@@ -19,7 +19,5 @@ int tcpSetNewPort(std::int64_t port);
 
 Connection tcpOpen(const std::string& host, const std::string& port); // CommOpen
 
-std::string tcpPeerAddress(const smConnection& connection); // in digits; empty: it comes by another method
-
 // For a client's connection that turns out to come from a browser: "HTTP". Any other name ends that.
 void tcpSetHttpMode(smConnection& connection, std::string_view methodName);

@@ -17,7 +17,7 @@ public:
 
     const char* methodName() const override { return isHttp ? "HTTP" : itsMethodName; }
     PeerAddress peer() const override { return itsPeer; }
-    const std::string& address() const { return itsAddress; } // of the peer, in digits
+    std::string peerDigits() const override { return itsAddress; }
     bool isRemote() const override { return true; }
     std::optional<bool> onClientPort() const override { return isHttp ? std::optional(false) : isClientPort; }
 

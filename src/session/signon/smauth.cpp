@@ -121,14 +121,12 @@ bool Proof::isGood(std::span<const std::byte> message, const SecretKey& ourChall
     return equalSecrets(clear, ourChallenge.bytes());
 }
 
-static bool mayLeave(std::uint32_t code) { return code == VB_SignOff || code == VB_SignOffEnhanced; }
-
 static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
 {
     const Verb verb = SmRecvVerb(sess);
     if (!verb || verb.code() == expected) return verb;
     const bool isPing = verb.code() == VB_Ping && expected == VB_SignOnAuthEx;
-    if (!mayLeave(verb.code()) && !isPing) smOutOfSequence(sess, verb);
+    if (!verbIsSignOff(verb.code()) && !isPing) smOutOfSequence(sess, verb);
     return {};
 }
 

@@ -8,8 +8,6 @@
 #include "output/outmsg.h"
 #include "session/verbs/verbs.h"
 
-static bool isSignOff(const Verb& verb) { return verb.code() == VB_SignOff || verb.code() == VB_SignOffEnhanced; }
-
 static int expect(SESSDESC& sess, VerbCode code, Verb& verb)
 {
     verb = SmRecvVerb(sess);
@@ -63,7 +61,7 @@ static int awaitSignOff(SESSDESC& sess)
 {
     const Verb verb = SmRecvVerb(sess);
     if (!verb) return requestLost;
-    if (isSignOff(verb)) return requestDone;
+    if (verbIsSignOff(verb.code())) return requestDone;
     smOutOfSequence(sess, verb);
     return requestProtocol;
 }
@@ -76,7 +74,7 @@ int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bo
         begin = SmRecvVerb(sess);
     }
     if (!begin) return requestLost;
-    if (isSignOff(begin)) return requestNotDone;
+    if (verbIsSignOff(begin.code())) return requestNotDone;
     if (begin.code() != VB_BeginTxn) {
         smOutOfSequence(sess, begin);
         return requestProtocol;

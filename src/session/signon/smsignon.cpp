@@ -14,7 +14,6 @@
 #include "output/events.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
-#include "session/methods/tcp.h"
 #include "session/smaffinity.h"
 #include "session/smstranger.h"
 #include "session/verbs/smcipher.h"
@@ -137,7 +136,7 @@ static void takeNote(const SESSDESC& sess, const Verb& verb, SignOnNote& note)
     note.osLevel = verb[verb.code() == VB_SignOnEnhanced2 ? secondForm.osLevel : firstForm.osLevel];
     if (verb.code() != VB_SignOnEnhanced2) return;
     note.hostName = verb[vb::SignOnEnhanced2::hostName];
-    note.hostAddress = tcpPeerAddress(*sess.connection); // what it says of itself nobody could check
+    note.hostAddress = sess.connection->peerDigits(); // what it says of itself nobody could check
     if (note.hostAddress.empty()) note.hostAddress = verb[vb::SignOnEnhanced2::hostAddress];
     note.guid = hexDump(verb[vb::SignOnEnhanced2::guid], dumpHex);
 }
@@ -146,7 +145,7 @@ int smSignOnEnhanced(SESSDESC& sess, SignOnNote* note)
 {
     Verb verb = SmRecvVerb(sess);
     const std::uint32_t code = verb.code();
-    if (code == VB_SignOff || code == VB_SignOffEnhanced) return -1;
+    if (verbIsSignOff(code)) return -1;
     if (code != VB_SignOnEnhanced && code != VB_SignOnEnhanced2) {
         if (verb) smOutOfSequence(sess, verb);
         smTellRefusal(sess, SESS_REFU_SIGNONERR);

@@ -2,8 +2,8 @@
 // database. Their headers stay readable. Both peers decide by the same facts which verbs these are.
 #include "messages/session.h"
 #include "output/outmsg.h"
-#include "session/data/smcryptkey.h"
 #include "session/verbs/smcipher.h"
+#include "session/verbs/smcryptkey.h"
 #include "session/verbs/smtrans_private.h"
 #include "session/verbs/verbs.h"
 

@@ -27,6 +27,8 @@ const VerbInfo* verbFind(std::uint32_t code)
     return found != std::end(verbTable) && found->code == code ? found : nullptr;
 }
 
+bool verbIsSignOff(std::uint32_t code) { return code == VB_SignOff || code == VB_SignOffEnhanced; }
+
 std::span<const VerbInfo> verbCatalogue() { return verbTable; }
 
 std::span<const VerbFieldInfo> verbFieldsOf(const VerbInfo& verb)

@@ -50,6 +50,7 @@ inline constexpr std::size_t shortVerbLimit = 32768, longVerbLimit = 1048576; //
 inline constexpr std::size_t shortVerbHeader = 4, longVerbHeader = 12;
 inline constexpr std::byte verbMagic{0xA5};
 
+bool verbIsSignOff(std::uint32_t code); // of either form
 inline bool verbIsLong(std::uint32_t code) { return code > 255; }
 inline std::size_t verbHeaderSize(std::uint32_t code) { return verbIsLong(code) ? longVerbHeader : shortVerbHeader; }
 void verbWriteHeader(std::byte* verb, std::uint32_t code, std::size_t size);

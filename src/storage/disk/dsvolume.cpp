@@ -186,8 +186,6 @@ SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume)
 
 static constexpr double pagesInMegabyte = 256;
 
-static double percent(double part, double whole) { return whole <= 0 ? 0 : part < whole ? part * 100 / whole : 100; }
-
 static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status)
 {
     DiskVolume row{volume.id};
@@ -197,7 +195,7 @@ static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatu
     const double taken = map.allocated + map.reserved;
     status.access = row.access;
     status.megabytes = row.pages / pagesInMegabyte;
-    status.usedPct = status.triggerUsedPct = percent(taken + (map.allocated ? 1 : 0), row.pages);
+    status.usedPct = status.triggerUsedPct = ssPercent(taken + (map.allocated ? 1 : 0), row.pages);
     status.state = row.awaitsShredding    ? VolumeState::pending
                    : isOffline(volume.id) ? VolumeState::offline
                                           : VolumeState::online;
@@ -219,7 +217,7 @@ static SsRc describePool(tmTxnDesc* txn, std::int32_t pool, SpaceStatus& status)
         writablePages += row.pages;
         writableUsed += taken;
     }
-    status = {pages / pagesInMegabyte, percent(used, pages), percent(writableUsed, writablePages),
+    status = {pages / pagesInMegabyte, ssPercent(used, pages), ssPercent(writableUsed, writablePages),
               writablePages / pagesInMegabyte};
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskVolumes);
 }

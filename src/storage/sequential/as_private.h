@@ -55,6 +55,7 @@ struct VolumeAssignment { // the volumes of a pool by status and by what is on t
     std::uint32_t id = 0;
 };
 extern const Table<VolumeAssignment> volumeAssignments;
+VolumeAssignment asAssignmentOf(const SequentialVolume& volume);
 
 struct SequentialSegment {                           // a part of an object
     std::uint32_t volume = 0, start = 0, offset = 0; // the key: its number on the volume; the offset is always 0

@@ -6,11 +6,6 @@
 #include "storage/sequential/as_private.h"
 #include "storage/ssrepair.h"
 
-static VolumeAssignment assignmentOf(const SequentialVolume& volume)
-{
-    return {volume.pool, volume.status, volume.written, volume.name, volume.id};
-}
-
 // ---- A row and what lies on its volume -----------------------------------------------------------------------------
 
 namespace
@@ -202,9 +197,9 @@ void VolumeAudit::checkVolume(const PoolVolume& volume)
 
 void VolumeAudit::checkAssignment(const SequentialVolume& row)
 {
-    VolumeAssignment assignment = assignmentOf(row);
+    VolumeAssignment assignment = asAssignmentOf(row);
     if (!tables.find(volumeAssignments, assignment) && isWrong(row.name))
-        tables.insert(volumeAssignments, assignmentOf(row));
+        tables.insert(volumeAssignments, asAssignmentOf(row));
 }
 
 void VolumeAudit::checkLeftOver(const VolumeAssignment& row)
@@ -213,7 +208,7 @@ void VolumeAudit::checkLeftOver(const VolumeAssignment& row)
     const auto keyOf = [](const VolumeAssignment& of) {
         return std::tie(of.pool, of.status, of.written, of.name, of.id);
     };
-    const bool isRight = tables.find(sequentialVolumes, volume) && keyOf(assignmentOf(volume)) == keyOf(row);
+    const bool isRight = tables.find(sequentialVolumes, volume) && keyOf(asAssignmentOf(volume)) == keyOf(row);
     if (!isRight && control.found(SS_AUDIT_EXTRA_REFERENCE, SS_AUDIT_EXTRA_REFERENCE_FIX))
         tables.remove(volumeAssignments, row);
 }
@@ -325,8 +320,8 @@ static void checkSpace(AuditControl& control, AuditTables& tables, const Sequent
     const SequentialVolume right = correctRow(tables.txn(), row, found);
     if (stateOf(right) == stateOf(row) || !control.found(SS_AUDIT_BAD_VOLINFO, SS_AUDIT_BAD_VOLINFO_FIX, row.name))
         return;
-    tables.remove(volumeAssignments, assignmentOf(row));
-    tables.insert(volumeAssignments, assignmentOf(right));
+    tables.remove(volumeAssignments, asAssignmentOf(row));
+    tables.insert(volumeAssignments, asAssignmentOf(right));
     tables.replace(sequentialVolumes, right);
 }
 
@@ -349,7 +344,7 @@ int asAuditSpace(AuditControl& control, const SsIsOwned& isOwned)
 
 static SsRc dropAssignment(tmTxnDesc* txn, const SequentialVolume& row)
 {
-    const int rc = volumeAssignments.remove(txn, assignmentOf(row));
+    const int rc = volumeAssignments.remove(txn, asAssignmentOf(row));
     return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc, DIAG_TB_DELETE, volumeAssignments);
 }
 
@@ -373,13 +368,13 @@ static SsRc replaceRows(tmTxnDesc* txn, const SequentialVolume& row, const Seque
     part->atEnd([id = row.id](bool) { asCheckEmpty(id); });
     for (const SequentialVolume* const one : {&row, &right})
         if (const SsRc rc = dropAssignment(txn, *one)) return rc;
-    const SsRc rc = ssInsert(txn, volumeAssignments, assignmentOf(row));
+    const SsRc rc = ssInsert(txn, volumeAssignments, asAssignmentOf(row));
     return rc ? rc : asReplaceVolume(txn, row, right);
 }
 
 static SsRc correctRows(tmTxnDesc* txn, const SequentialVolume& row, const OnVolume& found, bool fixes, bool& isWrong)
 {
-    VolumeAssignment assignment = assignmentOf(row);
+    VolumeAssignment assignment = asAssignmentOf(row);
     const SsRc missing = ssFetch(txn, volumeAssignments, assignment, ssNoVol);
     if (missing && missing != ssNoVol) return missing;
     const SequentialVolume right = correctRow(txn, row, found);

@@ -1,7 +1,7 @@
 // As for all objects, a frame never lies on two volumes: the one that a volume has no room for begins the next segment.
 #include "storage/sequential/asshared.h"
 
-#include "device/tape/pvrtape.h"
+#include "device/pvrclass.h"
 #include "storage/sequential/as_private.h"
 
 // ---- Writing -------------------------------------------------------------------------------------------------------

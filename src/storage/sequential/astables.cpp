@@ -52,7 +52,7 @@ const Table<SequentialSegment> sequentialSegments{"AS.Segments",
                                                    &SequentialSegment::size, nullptr},
                                                   1};
 
-static VolumeAssignment assignmentOf(const SequentialVolume& volume)
+VolumeAssignment asAssignmentOf(const SequentialVolume& volume)
 {
     return {volume.pool, volume.status, volume.written, volume.name, volume.id};
 }
@@ -61,14 +61,14 @@ SsRc asInsertVolume(tmTxnDesc* txn, const SequentialVolume& volume)
 {
     if (const SsRc rc = ssInsert(txn, sequentialVolumes, volume)) return rc;
     const SsRc rc = asInsertDates(txn, volume);
-    return rc ? rc : ssInsert(txn, volumeAssignments, assignmentOf(volume));
+    return rc ? rc : ssInsert(txn, volumeAssignments, asAssignmentOf(volume));
 }
 
 SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume)
 {
     if (const SsRc rc = ssRemove(txn, sequentialVolumes, volume)) return rc;
     const SsRc rc = asRemoveDates(txn, volume);
-    return rc ? rc : ssRemove(txn, volumeAssignments, assignmentOf(volume));
+    return rc ? rc : ssRemove(txn, volumeAssignments, asAssignmentOf(volume));
 }
 
 SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed)
@@ -82,8 +82,8 @@ SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const Sequenti
     if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
     if (const SsRc rc = asRemoveDates(txn, old)) return rc;
     if (const SsRc rc = asInsertDates(txn, changed)) return rc;
-    const SsRc rc = ssRemove(txn, volumeAssignments, assignmentOf(old));
-    return rc ? rc : ssInsert(txn, volumeAssignments, assignmentOf(changed));
+    const SsRc rc = ssRemove(txn, volumeAssignments, asAssignmentOf(old));
+    return rc ? rc : ssInsert(txn, volumeAssignments, asAssignmentOf(changed));
 }
 
 std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass)

@@ -4,8 +4,8 @@
 #include "db/icvolhist.h"
 #include "device/mms/mms.h"
 #include "device/mms/mmsinventory.h"
+#include "device/pvrblock.h"
 #include "device/pvrfile.h"
-#include "device/tape/pvrtape.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
 #include "messages/storage.h"
@@ -267,8 +267,6 @@ SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes
 
 static constexpr double bytesInMegabyte = 1 << 20;
 
-static double percent(double part, double whole) { return whole <= 0 ? 0 : part < whole ? part * 100 / whole : 100; }
-
 static VolumeState stateOf(const SequentialVolume& row)
 {
     switch (row.status) {
@@ -297,7 +295,7 @@ static double reclaimablePct(const SequentialVolume& row, double capacity)
     if (!asCanReclaim(row)) return 0;
     const bool isLost = row.status == AsStatus::filling && (row.access == VolumeAccess::offsite || row.endReclaim);
     const double used = static_cast<double>(std::min(row.logicalOccupancy, row.occupancy));
-    return percent((isLost ? capacity : static_cast<double>(row.written)) - used, capacity);
+    return ssPercent((isLost ? capacity : static_cast<double>(row.written)) - used, capacity);
 }
 
 static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status)
@@ -308,7 +306,7 @@ static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatu
     status.access = row.access;
     status.state = stateOf(row);
     status.megabytes = capacity / bytesInMegabyte;
-    status.usedPct = status.triggerUsedPct = percent(static_cast<double>(row.occupancy), capacity);
+    status.usedPct = status.triggerUsedPct = ssPercent(static_cast<double>(row.occupancy), capacity);
     status.sequential = {reclaimablePct(row, capacity),
                          row.isScratch != 0,
                          row.hasErrors != 0,
@@ -418,11 +416,11 @@ static SsRc describePool(tmTxnDesc* txn, std::int32_t id, SpaceStatus& status)
     if (const SsRc rc = addUp(txn, id, each, sums)) return rc;
     const double capacity =
         static_cast<double>(sums.capacity) + static_cast<double>(asGrowthOf(pool, devClass, sums.growth));
-    const double used = percent(static_cast<double>(sums.occupancy), capacity);
+    const double used = ssPercent(static_cast<double>(sums.occupancy), capacity);
     const double whole = static_cast<double>(sums.whole);
     status = {capacity / bytesInMegabyte,
               used,
-              percent(static_cast<double>(sums.occupancy), whole),
+              ssPercent(static_cast<double>(sums.occupancy), whole),
               whole / bytesInMegabyte,
               asScratchCount(id),
               sums.used,

@@ -2,6 +2,7 @@
 // drives at once. Nothing changes before every slot is known.
 #include <map>
 
+#include "device/mms/mmsmanaged.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "messages/device.h"
@@ -161,19 +162,11 @@ static bool isCleaner(const std::vector<LibVolume>& rows, std::uint16_t home)
     });
 }
 
-// Volumes that are idle in drives go home; the audit waits for those in use.
-static bool isUnwanted(const MmsAudit& request)
-{
-    while (MmsFreeIdleDrive(request.library, DeviceType::none)) {
-    }
-    return request.isUnwanted();
-}
-
 MmsRc ScsiAuditLibrary(MmsAudit& request)
 {
-    (void)isUnwanted(request);
+    (void)MmsIsAuditUnwanted(request);
     MmsActivity activity;
-    if (const MmsRc rc = activity.begin(request.library, MmsWork::audit, [&] { return isUnwanted(request); }))
+    if (const MmsRc rc = activity.begin(request.library, MmsWork::audit, [&] { return MmsIsAuditUnwanted(request); }))
         return rc;
     if (const MmsRc rc = ScsiPrepareLibrary(request.library)) return rc;
     std::vector<LibVolume> rows;

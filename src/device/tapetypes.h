@@ -7,6 +7,8 @@
 
 #include "device/pvrclass.h"
 
+inline constexpr std::size_t mediaLongestName = 32; // of a volume, as its label has it
+
 struct TapeFormatRow {
     const char* name;
     std::uint32_t code;      // one bit; fixed: stored

@@ -7,7 +7,7 @@
 
 #include "kernel/pkthread.h"
 #include "messages/nas.h"
-#include "nas/nfs/rpc.h"
+#include "nas/rpc.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "platform/clock.h"

@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "nas/nfs/xdr.h"
+#include "nas/xdr.h"
 
 class outStreamDesc;
 class Socket;

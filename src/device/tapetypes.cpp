@@ -1,4 +1,4 @@
-#include "device/tape/tapetypes.h"
+#include "device/tapetypes.h"
 
 #include <algorithm>
 

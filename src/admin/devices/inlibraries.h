@@ -1,0 +1,27 @@
+// Queries for what libraries hold: QUERY DRIVE and QUERY LIBVOLUME.
+#pragma once
+
+#include "admin/admquery.h"
+#include "command/admchange.h"
+#include "command/admnames.h"
+#include "db/table.h"
+
+// The operands are patterns for the library and the name, and FORMAT. `look`: what is shown of a row.
+template <typename Shown, typename Row, typename Look>
+AdmRc admQueryInLibraries(admCmdDesc& cmd, const Table<Row>& rows, std::span<const AdmColumn<Shown>> columns, Look look)
+{
+    std::string libraryPattern = "*", pattern = "*";
+    AdmFormat format = AdmFormat::standard;
+    if (const AdmRc rc =
+            admOperands(cmd, 0, {aPattern(libraryPattern), aPattern(pattern)}, {{"FORMAT", 1, aFormat(format)}}))
+        return rc;
+    return admChange(cmd, [&](AdmChange& change) {
+        const AdmNames libraryNames = admNames(libraryPattern), names = admNames(pattern);
+        AdmTable<Shown> table(cmd, columns, format);
+        int rc;
+        for (const Row& row : rows.scan(change, rc))
+            if (libraryNames.fits(row.library) && names.fits(row.name) && !table.put(look(row))) break;
+        if (rc) return admReply(cmd, admAnswerOfTable(rc));
+        return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+    });
+}

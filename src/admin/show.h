@@ -1,0 +1,11 @@
+// Commands without operands that show something, such as SHOW LOCKS.
+#pragma once
+
+#include "command/operands.h"
+
+template <auto display> AdmRc show(admCmdDesc& cmd)
+{
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    display(cmd.out);
+    return RC_OK;
+}

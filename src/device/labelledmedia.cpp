@@ -1,0 +1,58 @@
+#include "device/labelledmedia.h"
+
+#include "device/mms/mms.h"
+#include "device/tapetypes.h"
+
+bool pvrFitsLabel(const std::string& name)
+{
+    if (!name.empty() && name.size() <= mediaLongestName) return true;
+    outMsgf(PVR_VOLNAME_TOO_LONG, name, static_cast<int>(mediaLongestName));
+    return false;
+}
+
+// ---- Volumes that are not open -------------------------------------------------------------------------------------
+
+// The medium is needed only when somebody writes to it.
+static PvrRc measure(const DevClass& devClass, const std::string& name, std::uint64_t& bytes)
+{
+    bytes = 0;
+    if (name.size() > mediaLongestName) return pvrFailed;
+    const MmsRc rc = MmsAcquireVolume(devClass.library, name);
+    return rc == mmsVolumeInUse ? pvrInUse : rc ? pvrUnreachable : pvrNoVolume;
+}
+
+// What is on the medium stays until somebody writes there.
+static void removeVolume(const DevClass& devClass, const std::string& name, bool)
+{
+    MmsDeleteVolume(devClass.library, name);
+}
+
+static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }
+static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // people can always fetch another medium
+
+static std::string_view attributes()
+{
+    static const std::string record = pvrAttributesOf(0, 2);
+    return record;
+}
+
+std::vector<PvrTypeRow> pvrLabelledMedia(std::span<const TapeType> types, void (*complete)(PvrTypeRow& row))
+{
+    std::vector<PvrTypeRow> rows;
+    for (const TapeType& type : types) {
+        PvrTypeRow row{.type = type.type,
+                       .name = type.name,
+                       .attributes = attributes,
+                       .open = nullptr,
+                       .makeScratch = pvrMountScratch,
+                       .measure = measure,
+                       .remove = removeVolume,
+                       .fullName = fullName,
+                       .freeBytes = freeBytes,
+                       .isMadeByWriting = true};
+        complete(row);
+        if (!rows.empty()) row.identify = nullptr; // the first one does it for its family
+        rows.push_back(row);
+    }
+    return rows;
+}

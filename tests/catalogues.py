@@ -1,0 +1,48 @@
+#!/usr/bin/env python3
+"""Finds connections that are missing: options that nobody reads, and verbs of which an end is missing.
+
+Usage: catalogues.py SOURCE_FOLDER
+"""
+import pathlib
+import re
+import sys
+
+# Both lists may only get shorter. Verbs that no code knows: whoever sends one is refused.
+UNKNOWN = set("""
+    ArchMigr ArchUpdDescr1 ArchUpdExpDate1 BackMigr BVData LFCloseAggr LFEndStats NQRQueryVolContents
+    NQRQueryVolContentsResp NQRWaitCondition NQRWaitConditionResp ObjectSetObjectQuery QueryStgPoolInfo
+    QueryStgPoolInfoResp RemoteDataRef RemoteRefFasTraxBck RemoteRefFasTraxRst Time TimeResp UpdateStgPoolInfo XIFSImport
+    XIInsertResp XIInsertResp2 XIPrepParmsEnhResp XIRestartFsReq XIRestartFsResp""".split())
+# Verbs between servers and agents that stand in one place: the other end is in programs that are not of this source, or
+# one row serves both.
+ONE_END = set("""
+    BeginStream BeginTable ChangeMpStatusVerb ConfirmDriveVerb DismountVolumeVerb EndStream EndTable MountVolumeRespVerb
+    MountVolumeVerb PmUnLoadDomain RefreshVolumeHistory ScheduleDef VirtVolDel XIArchive XIBackup XIFSImportEnhanced
+    XIPrepParmsEnh XIPrepParmsResp XIQryDefn XIQryObject XIQryObjectResp XISpaceMg""".split())
+
+source = pathlib.Path(sys.argv[1])
+code = "\n".join(re.sub("//.*", "", file.read_text()) for file in source.rglob("*") if file.suffix in (".cpp", ".h"))
+uses = {}
+for name in re.findall(r"\bVB_\w+|[oO]ptions\.\w+", code):
+    name = name.removeprefix("VB_").split(".")[-1]
+    uses[name] = uses.get(name, 0) + 1
+
+faults = []
+fields = re.findall(r"^    (?:Number|Flag|Text|List)Option ([^;]+);", (source / "kernel/options.h").read_text(), re.M)
+for option in ", ".join(fields).split(", "):
+    if uses.get(option, 0) < 2:  # one is its row in the table
+        faults.append(f"Nobody reads the option {option}.")
+
+for line in (source / "session/verbs/verbs.tsv").read_text().splitlines()[1:]:
+    cells = line.split("\t")
+    if not cells[0]:  # a field of the verb above, or a word
+        continue
+    verb, way = cells[0].replace(" ", ""), cells[7]
+    is_of_client = re.match("client to server|server to client", way)
+    ends = min(uses.get(verb, 0), 1 if is_of_client else 2)
+    known = 0 if verb in UNKNOWN else 1 if is_of_client or verb in ONE_END else 2
+    if ends < known:
+        faults.append(f"The verb {verb} ({way}) lacks an end.")
+    elif ends > known:
+        faults.append(f"The verb {verb} has its ends now: take it off the list.")
+sys.exit("\n".join(faults) or None)
