@@ -34,7 +34,8 @@ struct Lent {
     std::uint64_t seenNs =
         clockMonotonicNs(); // the client's last sign of life; of an idle volume since when it is that
     std::uint32_t retentionMinutes = 0;
-    std::uint64_t askAgainNs = 0; // whether the client still uses what it had before this server's start
+    // From an earlier run of this server: only the client knows whether it still uses the volume. 0: this one knows.
+    std::uint64_t askAfterNs = 0;
 };
 using LentPointer = std::shared_ptr<Lent>;
 } // namespace
@@ -148,14 +149,16 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 
 // ---- Taking back ---------------------------------------------------------------------------------------------------
 
-// Who does not answer has lost the drive, too; if he still has it open, it cannot be unloaded.
-static void askForIdleVolume(const Lent& one)
+// False: the client uses it, or cannot be asked.
+static bool askForIdleVolume(const Lent& one)
 {
     ServerSession client;
-    if (smServOpenSession({.server = one.client, .mode = OpenMode::librarySharing}, client))
+    if (smServOpenSession({.server = one.client, .mode = OpenMode::librarySharing}, client)) {
         outMsgf(PVR_FAILED_LIB_SESSION, one.client, one.volume);
-    else
-        (void)smGetIdleVol(*client, one.volume);
+        return false;
+    }
+    const int rc = smGetIdleVol(*client, one.volume);
+    return !rc || rc == libShareUnknown;
 }
 
 // The drive is this server's again, and empties.
@@ -170,31 +173,26 @@ static void takeDrive(Lent& one)
     one.volume.clear();
 }
 
+// Who does not answer has lost the drive, too; if he still has it open, it cannot be unloaded.
 static void takeBack(Claim& one)
 {
-    askForIdleVolume(*one);
+    (void)askForIdleVolume(*one);
     takeDrive(*one);
     one.remove();
 }
 
-static void recover(Claim& one)
+template <typename Is> static void takeBackForgotten(Is is)
 {
-    takeDrive(*one);
-    one.remove();
-    one->mountPoint.release();
-}
-
-// What clients had when this server ended, they may have stopped using since, and have nobody whom they could tell.
-static void recoverIdle(const std::string& library)
-{
-    const std::uint64_t now = clockMonotonicNs();
-    for (Claim& one : claimAll([&](const Lent& one) {
-             return !one.mountPoint && !one.isIdle && one.devClass->library == library && one.askAgainNs <= now;
-         })) {
-        ServerSession client;
-        one->askAgainNs = now + minuteNs;
-        if (smServOpenSession({.server = one->client, .mode = OpenMode::librarySharing}, client)) continue;
-        if (!smGetIdleVol(*client, one->volume)) recover(one);
+    static constexpr std::uint64_t pauseNs = 30 * secondNs;
+    const auto isToAsk = [&is, now = clockMonotonicNs()](const Lent& one) {
+        return one.askAfterNs && one.askAfterNs <= now && is(one);
+    };
+    for (Claim& one : claimAll(isToAsk)) {
+        if (askForIdleVolume(*one)) {
+            takeDrive(*one);
+            one.remove();
+        }
+        one->askAfterNs = clockMonotonicNs() + pauseNs;
     }
 }
 
@@ -206,7 +204,7 @@ static bool holds(const Lent& one, const std::string& library, const std::string
 MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume)
 {
     const auto isIt = [&](const Lent& one) { return holds(one, library, volume); };
-    recoverIdle(library);
+    takeBackForgotten(isIt);
     {
         Claim one = claimFirst([&](const Lent& other) { return isIt(other) && other.isIdle; });
         if (one) takeBack(one);
@@ -218,7 +216,7 @@ MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume)
 
 bool pvrTakeBackDrive(const std::string& library, DeviceType type)
 {
-    recoverIdle(library);
+    takeBackForgotten([&library](const Lent& one) { return one.devClass->library == library; });
     Claim one = [&] {
         const Locked lock(mutex);
         LentPointer oldest;
@@ -557,6 +555,13 @@ int pvrChangeSharedMpStatus(const std::string& client, const std::string& librar
 
 // ---- Clients that are gone -----------------------------------------------------------------------------------------
 
+static void recover(Claim& one)
+{
+    takeDrive(*one);
+    one.remove();
+    one->mountPoint.release();
+}
+
 // A mount point that was given out a moment ago may be on its way to the client.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs)
 {
@@ -659,6 +664,7 @@ void pvrMgrResume()
             one->drive = std::move(drive);
             one->volume = *view.drive->volume;
             one->endsWithVolume = true;
+            one->askAfterNs = clockMonotonicNs();
         }
 }
 

@@ -8,7 +8,7 @@ struct LibShareClass;
 
 enum PvrShareRc : int { pvrShareOk = 0, pvrShareRefused = 21, pvrShareUnknown = 46 };
 
-// The drive of a volume that nobody uses here is wanted. pvrShareRefused: it is in use, or not here.
+// The drive of a volume that nobody uses here is wanted. pvrShareRefused: it is in use; pvrShareUnknown: not here.
 [[nodiscard]] int pvrShareGetIdleVol(const std::string& volume);
 // Somebody more important needs the mount point. Who has it here is ended; that takes a while.
 [[nodiscard]] int pvrSharePreemptMP(const LibShareClass& of, std::uint32_t token);

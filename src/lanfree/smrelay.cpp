@@ -9,6 +9,7 @@
 #include "messages/session.h"
 #include "node/node.h"
 #include "node/smagent.h"
+#include "node/smmediamount.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "session/data/smdata.h"
@@ -51,21 +52,6 @@ static AnswerEnd endOfAnswer(const SESSDESC& client, const Verb& verb)
     return row->rule == NodeRule::restore ? AnswerEnd{VB_EndNoQueryRestore, {}, true} : AnswerEnd{row->answer};
 }
 
-// In the middle of its answer the server wants to know something of the client.
-static bool asksClient(const Verb& verb, bool hasToken)
-{
-    switch (verb.code()) {
-    case VB_Confirm:
-    case VB_EndTxn: // of a group of restored objects
-    case VB_SignOnAuth:
-    case VB_SignOnAuthEx:
-        return true;
-    case VB_SignAsAdminResp:
-        return !hasToken && verb[vb::SignAsAdminResp::result] == signOnAccepted && verb[vb::SignAsAdminResp::authOn];
-    default:
-        return false;
-    }
-}
 
 static bool isOfAgents(VerbCode code) { return code >= VB_LFAgentOp && code <= VB_LFPing; }
 
@@ -96,6 +82,7 @@ private:
     void endWork();
     void tellWhyUndone(const Verb& end);
     void HandlePNOpResp(const Verb& verb);
+    bool asksClient(const Verb& verb) const;
     bool passAuthResult(const Verb& verb);
     Verb checkEnd(const Verb& verb, VerbBuilder& abort);
     Verb wrapToken(const Verb& verb, VerbBuilder& signOn);
@@ -104,6 +91,7 @@ private:
     SESSDESC& client;
     bool isServerLost = false;
     bool hasToken = false;             // the administrator who signs on now, in place of a password
+    bool isOnlyToldOfMounts = false;   // the client
     CrcMode ownCrcMode = CrcMode::off; // while the client works for another node
 };
 } // namespace
@@ -200,6 +188,24 @@ void Relay::tellWhyUndone(const Verb& verb)
         putBe16(&bytes[vb::EndTxnEnhanced::reason.offset], static_cast<std::uint16_t>(reason));
 }
 
+// In the middle of its answer the server wants to know something of the client.
+bool Relay::asksClient(const Verb& verb) const
+{
+    switch (verb.code()) {
+    case VB_MediaMount:
+        return !isOnlyToldOfMounts;
+    case VB_Confirm:
+    case VB_EndTxn: // of a group of restored objects
+    case VB_SignOnAuth:
+    case VB_SignOnAuthEx:
+        return true;
+    case VB_SignAsAdminResp:
+        return !hasToken && verb[vb::SignAsAdminResp::result] == signOnAccepted && verb[vb::SignAsAdminResp::authOn];
+    default:
+        return false;
+    }
+}
+
 // Clients report what they have done before they answer.
 bool Relay::askClient()
 {
@@ -207,6 +213,7 @@ bool Relay::askClient()
         const Verb answer = fromClient();
         if (!answer) return false;
         const VerbCode code = answer.code();
+        if (code == VB_MediaMountResp) isOnlyToldOfMounts = !smAnswersNextMount(answer);
         if (!toServer(answer) || verbIsSignOff(code)) return false;
         if (code != VB_EventLog) return true;
     }
@@ -221,13 +228,14 @@ bool Relay::DoServerResp(const AnswerEnd& end)
             if (!moveData(verb)) return false;
             continue;
         }
-        const bool isEnd = end.isIt(verb.code()), asks = !isEnd && asksClient(verb, hasToken);
+        const bool isEnd = end.isIt(verb.code()), asks = !isEnd && asksClient(verb);
         if (isEnd && end.endsWork) endWork();
         if (isEnd && end.isIt(VB_EndTxn)) tellWhyUndone(verb);
         if (!toClient(verb)) return false;
         if (verb.code() == VB_PNOpResp) HandlePNOpResp(verb);
         if (isEnd) return SmFlushVerb(client) == 0;
         if (asks && !askClient()) return false;
+        if (verb.code() == VB_MediaMount && SmFlushVerb(client) != 0) return false; // nothing else may come for long
     }
 }
 

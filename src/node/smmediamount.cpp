@@ -38,9 +38,16 @@ PvrRc NodeMediaQuestion::ask(const Media& what)
     return *answer;
 }
 
+enum Answer : std::uint8_t { wait = 1, stop = 2, leaveOut = 3 }; // fixed: sent. Others: wait, and ask no more
+
+bool smAnswersNextMount(const Verb& reply)
+{
+    const std::uint8_t said = reply[vb::MediaMountResp::answer];
+    return said >= wait && said <= leaveOut;
+}
+
 PvrRc NodeMediaQuestion::send(const Media& what, const DevClass& devClass)
 {
-    enum Answer : std::uint8_t { wait = 1, stop = 2, leaveOut = 3 }; // fixed: sent. Others: wait, and ask no more
     VerbBuilder verb(VB_MediaMount);
     verb.set(vb::MediaMount::devClass, devClass.name)
         .set(vb::MediaMount::volume, what.state == MediaState::mountPointWait ? what.volume : what.name)
@@ -48,7 +55,7 @@ PvrRc NodeMediaQuestion::send(const Media& what, const DevClass& devClass)
         .set(vb::MediaMount::ll, object.low)
         .set(vb::MediaMount::objId, id);
     if (nodeSend(node, verb) < 0) return pvrCancelled;
-    if (node.isOnlyToldOfMounts) return pvrOk;
+    if (node.isOnlyToldOfMounts) return SmFlushVerb(node.sess) ? pvrCancelled : pvrOk;
     const bool before = node.sess.inTxn.exchange(false); // people need longer than clients
     const Verb reply = SmRecvVerb(node.sess);
     node.sess.inTxn = before;
@@ -60,6 +67,6 @@ PvrRc NodeMediaQuestion::send(const Media& what, const DevClass& devClass)
     const std::uint8_t said = reply[vb::MediaMountResp::answer];
     if (said == stop) return pvrCancelled;
     if (said == leaveOut) return pvrNoMountPoint;
-    node.isOnlyToldOfMounts = said != wait;
+    node.isOnlyToldOfMounts = !smAnswersNextMount(reply);
     return pvrOk;
 }

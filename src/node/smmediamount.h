@@ -8,6 +8,9 @@
 #include "inventory/im.h"
 #include "node/node.h"
 
+// What the client has answered. False: it waits for all volumes from now on, and is only told of them.
+bool smAnswersNextMount(const Verb& reply);
+
 class NodeMediaQuestion // may be asked while this lives: no data of the object has been sent yet
 {
 public:

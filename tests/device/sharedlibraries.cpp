@@ -8,6 +8,7 @@
 #include "messages/device.h"
 #include "messages/log.h"
 #include "messages/storage.h"
+#include "platform/clock.h"
 #include "support/librarymanager.h"
 #include "support/storagetest.h"
 #include "support/testfolder.h"
@@ -113,6 +114,27 @@ TEST_F(SharedLibrary, OutlivesItsManager)
     manager.stop();
     manager.start();
     EXPECT_EQ(countSound(4), 12U << 20);
+}
+
+// What lies idle in a drive here, a manager does not know any more after a restart.
+TEST_F(SharedLibrary, GivesBackWhatItsManagerHasForgotten)
+{
+    definePool();
+    EXPECT_EQ(store(1, 1 << 20), bfOk);
+    const std::string free = manager.driveOf("VOL000") == "drive0" ? "d1" : "d0";
+    manager.run("update drive robot " + free + " online=no");
+    manager.stop();
+    manager.start();
+    const std::uint64_t begun = clockMonotonicNs();
+    EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
+    manager.stop();
+    manager.start();
+    EXPECT_EQ(store(2, 1 << 20), bfOk);
+    EXPECT_EQ(countSound(1), 1U << 20);
+    manager.stop();
+    manager.start();
+    EXPECT_EQ(store(3, 1 << 20), bfOk);                     // into the same drive once more
+    EXPECT_LT(clockMonotonicNs() - begun, 50'000'000'000U); // nobody has waited for a drive that is open elsewhere
 }
 
 TEST_F(SharedLibrary, GoesOnInAnotherDrive)

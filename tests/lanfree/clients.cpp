@@ -4,6 +4,7 @@
 #include "command/admdirectory.h"
 #include "device/pvr.h"
 #include "device/pvrlanfree.h"
+#include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/lanfree.h"
@@ -63,13 +64,18 @@ static bool store(TestClient& client, std::string_view name, std::span<const std
     return client.send(newBackup(name, data.size())) && (data.empty() || client.sendObject(data));
 }
 
-static std::vector<std::byte> fetch(TestClient& client, std::uint64_t id)
+static VerbBuilder retrieval(std::uint64_t id)
 {
     std::byte list[8];
     putBe64(list, id);
     VerbBuilder request(VB_ObjRtrv);
     request.set(vb::ObjRtrv::repository, 11).set(vb::ObjRtrv::objIds, std::span<const std::byte>(list));
-    EXPECT_TRUE(client.send(VB_BeginTxn) && client.send(std::move(request)));
+    return request;
+}
+
+static std::vector<std::byte> fetch(TestClient& client, std::uint64_t id)
+{
+    EXPECT_TRUE(client.send(VB_BeginTxn) && client.send(retrieval(id)));
     EXPECT_EQ(client.receive().code(), VB_BeginObjData);
     std::vector<std::byte> data = client.receiveObject();
     const Verb end = client.receive();
@@ -248,6 +254,36 @@ TEST_F(AgentRelay, RestoresWholeFilespacesWithoutTheServersHelp)
         ASSERT_TRUE(ann.send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1)));
         EXPECT_EQ(ann.receive()[vb::EndNoQueryRestore::result], nodeOk);
     }
+}
+
+// What the server wants to know in the middle of a restore, it asks the client, also while the agent moves no data.
+TEST_F(AgentRelay, AsksClientsWhetherTheyWait)
+{
+    constexpr std::uint8_t stop = 2, waitAlways = 4, none = 0;
+    useSharedPool();
+    pvrSetAgentPaths(nullptr);
+    command("update devclass files mountlimit=1");
+    options.fileTapePrompt = true;
+    const std::vector<std::byte> data = contents(1000, 1);
+    NodeClient ann = enter();
+    ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/a", data));
+    ASSERT_EQ(ann.endTxn(), nodeOk);
+    const std::uint64_t id = objectIdOf(ann, "/a");
+    for (const std::uint8_t answer : {stop, waitAlways, none}) {
+        PvrMountPoint only;
+        ASSERT_EQ(only.acquire(pvrFindDevClass("FILES"), PvrRank::store, true), pvrOk);
+        ASSERT_TRUE(ann.send(VB_BeginTxn) && ann.send(retrieval(id).set(vb::ObjRtrv::mountWait, 1)));
+        EXPECT_EQ(ann.receive().code(), VB_BeginObjData);
+        ASSERT_EQ(ann.receive().code(), VB_MediaMount);
+        if (answer != none) ann.send(VerbBuilder(VB_MediaMountResp).set(vb::MediaMountResp::answer, answer));
+        only.release();
+        if (answer != stop) {
+            EXPECT_EQ(ann.receiveObject(), data);
+        }
+        EXPECT_EQ(ann.receive()[vb::EndObjData::result], answer == stop ? nodeDataUnavailable : nodeOk);
+        EXPECT_EQ(ann.receive().code(), VB_EndTxn);
+    }
+    options.fileTapePrompt = false;
 }
 
 // A share that is not mounted is an empty folder.

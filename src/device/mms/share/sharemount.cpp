@@ -140,18 +140,24 @@ static void closeDevice(const ShareVolume& volume)
     if (type && type->endUse) type->endUse(volume.device, false);
 }
 
+// Who has begun to ask for the volume again at this moment finds it taken.
+static void letGo(const std::string& library, const std::string& volume, const ShareVolume& one)
+{
+    if (MmsDismountIdleVolume(library, volume) == mmsVolumeInUse && !one.mountPoint) closeDevice(one);
+}
+
 template <typename Is> static void forgetAll(const std::string& library, Is is)
 {
-    std::vector<std::string> volumes;
+    std::vector<std::pair<std::string, ShareVolume>> volumes;
     {
         const Locked lock(shareMutex);
         for (auto& [key, one] : shareVolumes) {
             if (key.first != library || !is(key.second, one)) continue;
             one.isTakenBack = true;
-            volumes.push_back(key.second);
+            volumes.emplace_back(key.second, one);
         }
     }
-    for (const std::string& volume : volumes) (void)MmsDismountIdleVolume(library, volume);
+    for (const auto& [volume, one] : volumes) letGo(library, volume, one);
 }
 
 void shareForgetIdleVolumes(const std::string& library)
@@ -207,10 +213,10 @@ static MmsRc askForVolume(Mounting& one)
 }
 
 // With what the manager should know of his drive.
-static bool tellClosed(const Library& library, const ShareMountPoint& mountPoint, const std::string& drive,
-                       LibShareClose close)
+static bool closeAtManager(const Library& library, const ShareMountPoint& mountPoint, const std::string& drive,
+                           LibShareClose close)
 {
-    if (mountPoint.isLost || !shareIsReady(library.name)) return false;
+    if (!shareIsReady(library.name)) return false;
     ShareManager manager(library);
     if (!manager) return false;
     const MmsDriveUse use = MmsTakeDriveUse({library.name, drive});
@@ -218,8 +224,18 @@ static bool tellClosed(const Library& library, const ShareMountPoint& mountPoint
     close.needsCleaning = use.wantsCleaning;
     close.isDriveBroken = use.isBroken;
     std::uint32_t token = mountPoint.token.number;
-    const int rc = smCloseVol(*manager, close, token);
-    return !rc;
+    return !smCloseVol(*manager, close, token);
+}
+
+// A manager who cannot be told takes the mount point to be in use with this volume, until both agree again.
+static bool tellClosed(const Library& library, ShareMountPoint& mountPoint, const std::string& drive,
+                       const LibShareClose& how)
+{
+    if (mountPoint.isLost) return false;
+    if (closeAtManager(library, mountPoint, drive, how)) return true;
+    mountPoint.isLost = true;
+    shareLose(library.name);
+    return false;
 }
 
 // Nobody uses what has come: it goes back, and is scratch again when it was.
@@ -425,7 +441,6 @@ void ShareDeleteVolume(const std::string& name, const std::string& volume)
 
 // ---- What the manager asks -----------------------------------------------------------------------------------------
 
-// Who has begun to ask for the volume again at this moment finds it taken.
 int pvrShareGetIdleVol(const std::string& volume)
 {
     std::string library;
@@ -434,12 +449,13 @@ int pvrShareGetIdleVol(const std::string& volume)
         const Locked lock(shareMutex);
         const auto at = std::find_if(shareVolumes.begin(), shareVolumes.end(),
                                      [&](const auto& known) { return known.first.second == volume; });
-        if (at == shareVolumes.end() || at->second.mountPoint) return pvrShareRefused;
+        if (at == shareVolumes.end()) return pvrShareUnknown;
+        if (at->second.mountPoint) return pvrShareRefused;
         at->second.isTakenBack = true;
         library = at->first.first;
         one = at->second;
     }
-    if (MmsDismountIdleVolume(library, volume) == mmsVolumeInUse) closeDevice(one);
+    letGo(library, volume, one);
     return pvrShareOk;
 }
 
