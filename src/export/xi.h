@@ -180,6 +180,7 @@ public:
 
 struct XiAnnounced { // the names of a filespace when its record went over; it may have others by now
     std::string node{}, filespace{};
+    std::size_t number = 0; // of its record, from 1 on
 };
 
 struct XiExport {

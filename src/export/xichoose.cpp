@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "bitfile/bforders.h"
+#include "db/steps.h"
 #include "export/xiobjects.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
@@ -14,6 +15,8 @@
 #include "output/outmsg.h"
 
 // ---- The list ------------------------------------------------------------------------------------------------------
+
+static constexpr std::uint32_t mostInTxn = 4000;
 
 static XiRc tellTable(SourceLine place, int rc, Message<Here, Int, Text> message)
 {
@@ -57,7 +60,6 @@ XiRc XiChosenFiles::endOfChoice()
 
 XiRc XiChosenFiles::add(const ExportObject& file)
 {
-    static constexpr std::uint32_t mostInTxn = 4000;
     ExportObject row = file;
     row.identifier = identifier;
     if (lasts && inTxn == mostInTxn)
@@ -144,6 +146,25 @@ XiRc XiChosenFiles::noteExported(const std::vector<ExportObject>& files)
         if (rc && rc != tbNotFound) return tellTable(HERE, rc, DIAG_TB_UPDATE);
     }
     return marks.end() ? xiTxnFailed : xiOk;
+}
+
+XiRc XiChosenFiles::exportAgain(const std::set<std::pair<std::uint32_t, std::uint32_t>>& from)
+{
+    int rc;
+    const tmTxn reads(HERE);
+    tmSteps steps(HERE, mostInTxn);
+    if (!reads) return xiTxnFailed;
+    for (ExportObject file : exportObjects.scan(reads, rc, identifier)) {
+        std::uint32_t node = 0, fs = 0;
+        if (!file.isExported || imResolveObjectFs(reads, file.id, node, fs) || !from.contains({node, fs})) continue;
+        file.isExported = false;
+        if (!steps.txn()) return xiTxnFailed;
+        const int failed = exportObjects.update(steps.txn(), file, &ExportObject::isExported);
+        if (failed) return tellTable(HERE, failed, DIAG_TB_UPDATE);
+        if (steps.changed() && steps.end()) return xiTxnFailed;
+    }
+    if (rc) return tellTable(HERE, rc, DIAG_TB_FETCH);
+    return steps.end() ? xiTxnFailed : xiOk;
 }
 
 // ---- The choice ----------------------------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 // beginning to its end. The list of an export that can be taken up again lasts; any other one is gone with it.
 #pragma once
 
+#include <set>
 #include <unordered_set>
 
 #include "export/xisessions.h"
@@ -25,6 +26,8 @@ public:
     // They have lasted where they were to go. Members of groups go again when the export is taken up again, for the
     // importing server gives up groups that have not become complete.
     [[nodiscard]] XiRc noteExported(const std::vector<ExportObject>& files);
+
+    [[nodiscard]] XiRc exportAgain(const std::set<std::pair<std::uint32_t, std::uint32_t>>& from); // these filespaces
 
 private:
     [[nodiscard]] XiRc readPiece();

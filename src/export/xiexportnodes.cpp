@@ -182,7 +182,8 @@ static XiRc putFilespace(XiExport& run, const std::string& node, const Filespace
         return xiOk;
     }
     if (rc) return rc;
-    run.filespaces[{row.node, row.id}] = {node, row.name};
+    const std::size_t number = run.filespaces.size() + 1;
+    run.filespaces[{row.node, row.id}] = {node, row.name, number};
     if (run.isRepeated) return xiOk;
     parms.bytes += record.size();
     parms.count(xiFilespaces);

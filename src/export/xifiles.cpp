@@ -140,6 +140,7 @@ public:
 
 private:
     XiRc choose();
+    XiRc findEmptyAgain();
     XiRc exportChosen();
     XiRc exportReplaced();
     XiRc exportOne(const ExportObject& file);
@@ -568,6 +569,25 @@ XiRc FileExport::choose()
     return rc ? xiInternal : xiOk;
 }
 
+// The other server tells with any transaction which filespaces somebody has deleted there since an earlier run.
+XiRc FileExport::findEmptyAgain()
+{
+    std::vector<std::uint64_t> told;
+    std::set<std::pair<std::uint32_t, std::uint32_t>> empty;
+    if (!parms.isRestarted || !run.output) return xiOk;
+    for (std::size_t before = SIZE_MAX; before != told.size();) { // until it has nothing more to tell
+        before = told.size();
+        if (const XiRc rc = run.output->beginTxn()) return rc;
+        if (const XiRc rc = run.output->endTxn(told)) return rc;
+    }
+    for (const auto& [ids, fs] : run.filespaces) {
+        if (std::find(told.begin(), told.end(), XiTxnAnswer::isEmptyAgain | fs.number) == told.end()) continue;
+        outMsgf(XI_FS_EMPTY_AGAIN, parms.server, outDisplayName(fs.filespace), fs.node);
+        empty.insert(ids);
+    }
+    return empty.empty() ? xiOk : files->exportAgain(empty);
+}
+
 XiRc FileExport::exportChosen()
 {
     XiRc rc = xiOk;
@@ -592,6 +612,7 @@ XiRc FileExport::exportReplaced()
 XiRc FileExport::work()
 {
     if (const XiRc rc = choose()) return rc;
+    if (const XiRc rc = findEmptyAgain()) return rc;
     {
         const tmTxn reads(HERE);
         if (!reads || bfFindShreddingPools(reads, shreddingPools)) return xiTxnFailed;

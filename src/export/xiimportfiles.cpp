@@ -68,25 +68,29 @@ bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
         return false;
     }
     moveDates(file.record.inserted);
-    return true;
+    rc = makeRoom(file);
+    return !rc;
 }
 
 XiRc XiFileImport::assignId(XiNewFile& file)
 {
     if (const XiRc rc = prepare(file)) return rc;
-    return imAssignObjId(file.id) ? giveUp(xiInternal) : xiOk;
+    if (imAssignObjId(file.id)) return giveUp(xiInternal);
+    if (!firstId) firstId = file.id;
+    ownIds.resize(file.id - firstId + 1);
+    ownIds.back() = true;
+    return xiOk;
 }
 
 ImRc XiFileImport::isHere(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& is)
 {
-    if (!firstId && imAssignObjId(firstId)) return imInternal;
-    ArchiveObject like{place.nodeId, place.fs, type, record.high, record.low, binding.copyGroup, firstId};
+    ArchiveObject like{place.nodeId, place.fs, type, record.high, record.low, binding.copyGroup};
     like.inserted = record.inserted;
     like.owner = record.owner;
     like.description = record.description;
     like.managementClass = binding.classId;
     const tmTxn reads(HERE);
-    return reads ? imArchiveObjectExists(reads, like, is) : imNoMemory;
+    return reads ? imArchiveObjectExists(reads, like, isOwn, is) : imNoMemory;
 }
 
 VerbBuilder XiFileImport::headerOf(const XiArchiveRecord& record, ImObject type) const
@@ -197,16 +201,14 @@ XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& fil
 
 ImRc XiFileImport::findKnown(const ImBackupImport& change, std::optional<std::uint64_t> size, ImImportDuplicate& known)
 {
-    if (!firstId && imAssignObjId(firstId)) return imInternal;
     const ImObjectDesc& object = change.backup.object;
     BackupObject like{object.node, object.fs, ImState::active, object.type, object.high, object.low, object.copyGroup};
     if (like.type == ImObject::fileDelta) like.type = ImObject::file;
     if (size && !change.deactivated.isForever()) like.state = ImState::inactive;
-    like.id = firstId;
     like.inserted = change.inserted;
     like.info = change.backup.info;
     const tmTxn reads(HERE);
-    return reads ? FindImportDuplicate(reads, like, size, known) : imNoMemory;
+    return reads ? FindImportDuplicate(reads, like, size, isOwn, known) : imNoMemory;
 }
 
 VerbBuilder XiFileImport::headerOf(const XiBackupRecord& record, ImObject type) const

@@ -3,7 +3,9 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <map>
+#include <optional>
 #include <set>
 
 #include "bitfile/bf.h"
@@ -12,6 +14,7 @@
 #include "inventory/imchange.h"
 #include "inventory/imimport.h"
 #include "kernel/message.h"
+#include "platform/clock.h"
 #include "session/verbs/verb.h"
 
 struct XiFileKind {
@@ -33,6 +36,26 @@ struct XiNewFile {
     XiBinding binding{};
     std::uint32_t group = 0; // with what pools keep it together
     std::span<const std::int32_t> activePools{};
+};
+
+// Imports that put files to those of one filespace take turns there, from the look at what there is until the files
+// last: so each finds what the others have brought. Whoever gets no data for COMMTIMEOUT loses his turn.
+class XiTurn
+{
+public:
+    using Place = std::pair<std::uint32_t, std::uint32_t>; // node and filespace
+    XiTurn() = default;
+    ~XiTurn() { end(); }
+    XiTurn(const XiTurn&) = delete;
+    XiTurn& operator=(const XiTurn&) = delete;
+
+    void await(Place wanted, const XiParms& parms); // not longer than the work is wanted; nothing when it is there
+    void goesOn() { seenNs = clockMonotonicNs(); }
+    void end();
+
+private:
+    std::optional<Place> place;
+    std::atomic<std::uint64_t> seenNs{0};
 };
 
 class XiFileImport final : public XiImportPart
@@ -74,6 +97,7 @@ private:
     void warnOnce(Message<Text, Text, Text> message, const std::string& group, const std::string& className);
 
     XiRc begin();
+    XiRc makeRoom(const XiNewFile& file);
     XiRc prepare(const XiNewFile& file);
     XiRc commit();
     XiRc leaveOutAll();
@@ -107,7 +131,12 @@ private:
     XiParms& parms;
     BfSession storage{BfWork::exchange};
     XiWake wake{parms, [this] { storage.cancel(); }};
-    std::uint64_t firstId = 0; // what has come with this import has it, or a higher one
+    // What has come with this import, by the distance from the first id; others import and store meanwhile.
+    std::uint64_t firstId = 0;
+    std::vector<bool> ownIds;
+    const ImIsOwn isOwn = [this](std::uint64_t id) {
+        return id >= firstId && id - firstId < ownIds.size() && ownIds[id - firstId];
+    };
     std::map<std::pair<std::string, std::string>, Target> targets; // of filespaces, by node and name there
     std::set<std::array<std::string, 3>> warned;
     ImImportGroups groups;
@@ -121,6 +150,7 @@ private:
     } place;
 
     std::unique_ptr<tmTxn> txn;
+    XiTurn turn;
     std::unique_ptr<ImChanges> changes; // of the node of the place
     struct Spoiled {                    // its data has not come whole
         std::uint64_t id = 0, sourceId = 0;
@@ -132,10 +162,12 @@ private:
     // Of the open transaction: the files' ids on the other server, and as what they count when they are left out.
     std::vector<std::pair<std::uint64_t, XiCount>> taken;
     std::string pool;
-    std::uint32_t files = 0;
+    std::uint32_t files = 0; // that it has, or has found here
     std::uint64_t bytes = 0;
     std::array<std::uint32_t, xiCountOf> counts{};
-    std::string leftOut; // of the open transaction, for the other server: see XiTxnAnswer
+    std::uint64_t filespaceRecords = 0;    // that have come
+    std::vector<std::uint64_t> emptyAgain; // of them, and the other server does not know it yet
+    std::string leftOut;                   // of the open transaction, for the other server: see XiTxnAnswer
 
     std::span<const std::byte> front, piece; // of the object that comes now: its header, and data that was received
     std::uint64_t received = 0;

@@ -124,13 +124,11 @@ XiRc XiFileImport::readFilespace()
     const bool isPlaced = !record.nameOnTarget.empty(); // by an earlier run of the export
     const std::optional<std::uint32_t> node = admGetNodeId(record.node);
     std::string name = isPlaced ? record.nameOnTarget : record.name;
-    if (parms.isRestarted && isPlaced && !parms.preview) { // it has files here that do not come again
+    filespaceRecords++;
+    if (parms.isRestarted && isPlaced && node && !parms.preview) {
         bool exists = false;
-        if (node && imFsExists(*node, name, exists)) return xiInternal;
-        if (!exists) {
-            outMsgf(XI_TXN_FAILED_INV_FS, outDisplayName(name), record.node);
-            return xiTxnFailed;
-        }
+        if (imFsExists(*node, name, exists)) return xiInternal;
+        if (!exists) emptyAgain.push_back(filespaceRecords);
     }
     if (!node || !XiTakesNode(import, record.node) || (!isPlaced && !takesFilespace(record.name)))
         return answerFilespace(record, {});

@@ -1,5 +1,7 @@
 // The transactions of an import. The rows of many files last together with their data; one whose data has not come
 // whole leaves nothing behind.
+#include <deque>
+
 #include "bitfile/bfquery.h"
 #include "export/xiimportfiles.h"
 #include "inventory/imdelete.h"
@@ -9,6 +11,47 @@
 #include "output/displayname.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
+#include "platform/mutex.h"
+
+// ---- Turns ---------------------------------------------------------------------------------------------------------
+
+static pkMutex mutex{"&importTurns"};
+static pkCondition changed{"&importTurns->changed"};
+static std::map<XiTurn::Place, std::deque<XiTurn*>> turns GUARDED_BY(mutex); // the first one has it
+
+void XiTurn::await(Place wanted, const XiParms& parms)
+{
+    static constexpr std::uint64_t lookNs = 250'000'000;
+    goesOn();
+    if (place == wanted) return;
+    end();
+    place = wanted;
+    const Locked lock(mutex);
+    std::deque<XiTurn*>& waiting = turns[wanted];
+    waiting.push_back(this);
+    while (waiting.front() != this && !parms.whyStop()) {
+        goesOn();
+        const std::uint64_t now = clockMonotonicNs();
+        const std::uint64_t limitNs = static_cast<std::uint64_t>(options.commTimeoutSeconds) * 1'000'000'000;
+        if (now > waiting.front()->seenNs + limitNs)
+            waiting.pop_front();
+        else
+            (void)changed.waitUntil(mutex, now + lookNs);
+    }
+    goesOn();
+}
+
+void XiTurn::end()
+{
+    if (!place) return;
+    const Locked lock(mutex);
+    if (const auto at = turns.find(*place); at != turns.end()) {
+        std::erase(at->second, this);
+        if (at->second.empty()) turns.erase(at);
+    }
+    place.reset();
+    changed.broadcast();
+}
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
@@ -34,6 +77,7 @@ XiRc XiFileImport::giveUp(XiRc rc)
 {
     txn.reset();
     changes.reset();
+    turn.end();
     return rc;
 }
 
@@ -101,6 +145,8 @@ XiRc XiFileImport::endTxn()
     if (!std::exchange(import.isInTxn, false)) return refuseRecord();
     XiRc rc = std::exchange(import.receiveFailure, xiOk);
     rc = rc ? giveUp(rc) : commit();
+    for (; !emptyAgain.empty() && leftOut.size() < xiMostInTxn * sizeof(std::uint64_t); emptyAgain.pop_back())
+        noteLeftOut(XiTxnAnswer::isEmptyAgain | emptyAgain.back());
     const XiTxnAnswer answer = rc ? XiTxnAnswer{XiTxnAnswer::hasFailed} : XiTxnAnswer{.leftOut = leftOut};
     const XiRc sent = import.input.reply(xiTxnAnswers.put(answer));
     return rc ? rc : sent;
@@ -116,8 +162,8 @@ XiRc XiFileImport::end(XiRc result)
     return result;
 }
 
-// The transaction in which the file is stored, with room for it.
-XiRc XiFileImport::prepare(const XiNewFile& file)
+// The transaction in which the file is looked for and stored.
+XiRc XiFileImport::makeRoom(const XiNewFile& file)
 {
     static constexpr std::uint64_t mostBytes = 25 << 20;
     const std::uint64_t limit = std::min(static_cast<std::uint64_t>(options.moveSizeThresholdMB) << 20, mostBytes);
@@ -126,6 +172,12 @@ XiRc XiFileImport::prepare(const XiNewFile& file)
         if (const XiRc rc = commit()) return rc;
     if (!txn)
         if (const XiRc rc = begin()) return rc;
+    if (parms.mergeFilespaces) turn.await({place.nodeId, place.fs}, parms);
+    return xiOk;
+}
+
+XiRc XiFileImport::prepare(const XiNewFile& file)
+{
     if (!changes) changes = std::make_unique<ImChanges>(ImRequester{.node = place.nodeId, .policy = place.policy});
     if (!file.size || pool == file.binding.pool) return xiOk;
     if (!pool.empty() && BfEndObject(storage, *txn)) return giveUp(xiTxnFailed); // others go elsewhere
@@ -143,6 +195,7 @@ int XiFileImport::fill(std::span<std::byte> buffer, std::size_t& filled)
         if (from.empty()) {
             sourceRc = import.records.nextData(piece);
             if (sourceRc) return -1;
+            turn.goesOn();
             hasEnded = piece.empty();
             received += piece.size();
             continue;
@@ -247,6 +300,7 @@ XiRc XiFileImport::skipKnown(const XiNewFile& file)
 {
     TRACE(XI, "%s is here already.", file.shown.c_str());
     if (!parms.isRestarted) parms.count(file.kind.failed);
+    files++;
     return xiOk;
 }
 

@@ -16,6 +16,7 @@
 #include "platform/clock.h"
 #include "session/signon/outbound.h"
 #include "session/signon/smkind.h"
+#include "session/smpartner.h"
 #include "session/verbs/smstream.h"
 #include "session/verbs/verbs.h"
 
@@ -362,6 +363,11 @@ static TermReason smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
     if (admIsArchRetProt()) rc = isProtected;
     const std::shared_ptr<XiParms> parms = parmsOf(sess, verb);
     const std::uint32_t processThere = verb[vb::ImportServerVerb::processId];
+    {
+        const Locked locked(sess.mutex);
+        sess.userId = parms->server;
+    }
+    (void)smIsPartnerThere(sess); // so that this is known when it falls silent
     VerbBuilder answer(VB_ImportServerRespVerb);
     answer.set(R::authorized, authority != admNotAuthorized).set(R::refused, rc == failed || rc == isProtected);
     answer.set(R::rc, rc);

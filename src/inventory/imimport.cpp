@@ -108,7 +108,7 @@ template <typename Row> static ImRc lockNames(tmTxnDesc* txn, const ImFsLocked& 
     return ImResolveLongName(txn, row.node, row.fs, row.high, row.low);
 }
 
-ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, bool& exists)
+ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists)
 {
     exists = false;
     const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
@@ -119,7 +119,7 @@ ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, bool& exists)
     int rc;
     for (const ArchiveObject& row :
          archiveObjects.scan(txn, rc, like.node, like.fs, like.type, like.high, like.low, like.copyGroup)) {
-        exists = row.id < like.id && !imIsArchiveDateNone(row) && whole(row) == whole(like);
+        exists = !imIsArchiveDateNone(row) && whole(row) == whole(like) && !isOwn(row.id);
         if (exists) break;
     }
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
@@ -136,7 +136,7 @@ static ImRc hasSameContent(tmTxnDesc* txn, BackupObject row, const BackupObject&
     return rc;
 }
 
-ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size,
+ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size, const ImIsOwn& isOwn,
                          ImImportDuplicate& duplicate)
 {
     duplicate = {};
@@ -147,7 +147,7 @@ ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::u
         if (const ImRc rc = imReadVersions(txn, like, state, versions)) return rc;
     for (const BackupObject& row : versions) {
         bool isSame = !size;
-        if (row.inserted != like.inserted || row.id >= like.id) continue;
+        if (row.inserted != like.inserted || isOwn(row.id)) continue;
         if (const ImRc rc = size ? hasSameContent(txn, row, like, *size, isSame) : imOk) return rc;
         if (isSame && (!duplicate.exists || row.state == like.state))
             duplicate = {true, row.state == ImState::active, row.id};

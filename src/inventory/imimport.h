@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <string>
 #include <utility>
@@ -19,16 +20,17 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id); // itself, or the next 
 
 // Whether the same object is here already, stored at the same time, so that an import leaves it out. The names are
 // whole, and of an archive all counts that its row has between the key and the class, but not its information. Clients
-// store a file twice within a second: what has an id from that of `like` on has come with the same import and is
-// another version, and so is one with other data or information.
-[[nodiscard]] ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, bool& exists);
+// store a file twice within a second: what has come with the same import is another version, and so is one with other
+// data or information.
+using ImIsOwn = std::function<bool(std::uint64_t id)>; // whether it has come with this import
+[[nodiscard]] ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists);
 struct ImImportDuplicate {
     bool exists = false, isActive = false;
     std::uint64_t id = 0;
 };
 // Without a size the data and information are not compared.
 [[nodiscard]] ImRc FindImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size,
-                                       ImImportDuplicate& duplicate);
+                                       const ImIsOwn& isOwn, ImImportDuplicate& duplicate);
 
 // An object with the names and the rest of the key that the row holds, and with an id that ends with these 32 bits.
 [[nodiscard]] ImRc imFindImportArchive(tmTxnDesc* txn, const ArchiveObject& like, std::uint32_t lowId,

@@ -50,9 +50,10 @@ using Batch = std::shared_ptr<ImRestoreBatch>;
 class ImRestore
 {
 public:
-    ImRestore(RestoreSession row, RestoreSession wanted)
-        : row(std::move(row)), wanted(std::move(wanted)), point{static_cast<Phase>(this->row.restartPhase.value_or(1)),
-                                                                this->row.restartId.value_or(0)},
+    ImRestore(RestoreSession row, RestoreSession wanted, bool isStored)
+        : row(std::move(row)), wanted(std::move(wanted)),
+          isStored(isStored), point{static_cast<Phase>(this->row.restartPhase.value_or(1)),
+                                    this->row.restartId.value_or(0)},
           list(this->row.stamp)
     {
     }
@@ -66,6 +67,7 @@ public:
 
     const RestoreSession row;    // as it is stored
     const RestoreSession wanted; // with its texts in full
+    const bool isStored;         // false: there was no room for the row, and it cannot be taken up again
 
     mutable pkMutex mutex{"&(ctlP->mutex)", LockRank::restore};
     pkCondition changed{"&ctlP->sinkWork"};
@@ -84,6 +86,7 @@ private:
     ImRc findPlace(tmTxnDesc* txn);
     ImRc find(Step& step);
     ImRc search();
+    ImRc takeAlong(Step& step);
     void add(const Step& step) REQUIRES(mutex);
     ImRc openList();
     ImRc store(const Step* step);
@@ -120,6 +123,8 @@ static std::shared_ptr<ImRestore> imFindRestCtlP(const Date& stamp)
     const auto found = runningRestores.find(stamp);
     return found == runningRestores.end() ? nullptr : found->second;
 }
+
+bool imRunsRestore(const Date& stamp) { return imFindRestCtlP(stamp) != nullptr; }
 
 void imWakeRestores()
 {
@@ -255,6 +260,32 @@ ImRc ImRestore::find(Step& step)
     return addInOrder(txn, onDisk, step.batch->objects);
 }
 
+// What has been listed or found by its id. Nothing is added when it has expired since.
+static ImRc addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects)
+{
+    BackupObject backup;
+    ImRc rc = ImGetBackupRow(txn, id, backup);
+    if (!rc) rc = ImFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low);
+    if (!rc) rc = imFetchInfo(txn, backup);
+    return rc == imNotFound ? imOk : rc ? rc : addWithBase(txn, std::move(backup), objects);
+}
+
+// A restore must not need the room that the database or its log does not have.
+static bool isFull(ImRc rc) { return rc == imNoLogSpace || rc == imNoDbSpace; }
+
+// What cannot be listed is sent at once, though volumes are then read several times.
+ImRc ImRestore::takeAlong(Step& step)
+{
+    const tmTxn txn(HERE);
+    if (!txn) return imNoMemory;
+    std::vector<RestoreObject> inOrder;
+    imListFound(row.stamp, step.sequential, inOrder);
+    for (const RestoreObject& found : inOrder)
+        if (const ImRc rc = addById(txn, found.id, step.batch->objects)) return rc;
+    step.sequential.clear();
+    return imOk;
+}
+
 ImRc ImRestore::search()
 {
     if (!isOpen) return openList();
@@ -262,8 +293,11 @@ ImRc ImRestore::search()
     step.end.id = point.id;
     if (const ImRc rc = find(step)) return rc;
     if (!step.sequential.empty()) {
-        if (const ImRc rc = store(&step)) return rc;
-    } else {
+        ImRc rc = isStored ? store(&step) : imNoLogSpace;
+        if (isFull(rc)) rc = takeAlong(step);
+        if (rc) return rc;
+    }
+    if (step.sequential.empty()) {
         const Locked lock(mutex);
         add(step);
     }
@@ -366,7 +400,6 @@ ImRc ImRestore::store(const Step* step)
     return imOk;
 }
 
-// Without those that have expired since.
 static ImRc readListed(ImRestoreReader& reader, std::vector<RestoreObject>& rows,
                        std::vector<ImRestoreBatch::Entry>& objects)
 {
@@ -374,14 +407,9 @@ static ImRc readListed(ImRestoreReader& reader, std::vector<RestoreObject>& rows
     if (!txn) return imNoMemory;
     if (const ImRc rc = reader.read(txn, batchSize, rows)) return rc;
     for (const RestoreObject& listed : rows) {
-        BackupObject backup;
-        ImRc rc = ImGetBackupRow(txn, listed.id, backup);
-        if (!rc) rc = ImFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low);
-        if (!rc) rc = imFetchInfo(txn, backup);
-        if (rc == imNotFound) continue;
-        if (!rc) rc = addWithBase(txn, std::move(backup), objects);
-        if (rc) return rc;
-        objects.back().listed = listed;
+        const std::size_t before = objects.size();
+        if (const ImRc rc = addById(txn, listed.id, objects)) return rc;
+        if (objects.size() > before) objects.back().listed = listed;
     }
     return imOk;
 }
@@ -472,6 +500,7 @@ ImRc ImRestore::writePoint(tmTxnDesc* txn, const RestorePoint& next)
 
 ImRc ImRestore::record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches)
 {
+    if (!isStored) return imOk;
     if (const ImRc rc = LockObjects(txn, row.node, row.fs, LockMode::exclusive)) return rc;
     RestorePoint next;
     {
@@ -499,7 +528,7 @@ void ImRestore::handBack(const ImRestoreShare& holder)
         }
         list.release(&holder);
         changed.broadcast();
-        isLeft &= !isGivenUp && !isForgotten;
+        isLeft &= isStored && !isGivenUp && !isForgotten;
     }
     if (isLeft && store(nullptr))
         outDiagf(HERE, "Restore %s will send some files twice.", DateTimeStr(row.stamp).c_str());
@@ -537,7 +566,11 @@ ImRc ImRestoreShare::next(const ImRestoreObject*& object)
 void ImRestoreShare::recordIn(tmTxnDesc* txn)
 {
     ImTxn* const part = ImParticipate(txn);
-    if (part) part->restoreStep = [this](ImTxn& at) { return restore->record(at.txn, *this, batches) == imOk; };
+    if (!part) return;
+    part->restoreStep = [this](ImTxn& at) { // without room, it would send more of it again than it needs
+        const ImRc rc = restore->record(at.txn, *this, batches);
+        return !rc || isFull(rc);
+    };
 }
 
 void ImRestoreShare::hasCommitted()
@@ -575,7 +608,7 @@ static void leave(const std::shared_ptr<ImRestore>& restore)
         isForgotten = restore->isForgotten || restore->isGivenUp;
         if (isLast) runningRestores.erase(restore->row.stamp);
     }
-    if (!isLast) return;
+    if (!isLast || !restore->isStored) return;
     if (!rc) rc = isForgotten ? DelRestoreObjects(txn, restore->row) : imLeaveRestore(txn, restore->row);
     rc = endTransaction(HERE, txn, rc);
     if (rc) outDiagf(HERE, "Error %d at the end of restore %s.", rc, DateTimeStr(restore->row.stamp).c_str());
@@ -615,14 +648,19 @@ static ImRc enter(tmTxnDesc* txn, const ImRestoreRequest& request, std::shared_p
         const bool isEnding = restore && isGivenUp(*restore);
         if (restore && !isEnding)
             return request.isShared || !options.additionalRestoreSessions ? imRestoreRuns : imExists;
-        if ((rc = imLeaveRestore(txn, row))) return rc; // its end is not written, or could not be
+        rc = imLeaveRestore(txn, row); // its end is not written, or could not be
         row = request.restore;
         if (isEnding) row.stamp = {};
-        rc = imEnterRestore(txn, row, runningStamps());
+        if (!rc) rc = imEnterRestore(txn, row, runningStamps());
+    }
+    const bool isStored = !isFull(rc);
+    if (!isStored) {
+        row = request.restore;
+        rc = imFindFreeStamp(txn, row.stamp, runningStamps());
     }
     RestoreSession wanted = row;
-    if (!rc) rc = imFetchRestoreTexts(txn, wanted);
-    if (!rc) restore = std::make_shared<ImRestore>(row, wanted);
+    if (!rc && isStored) rc = imFetchRestoreTexts(txn, wanted);
+    if (!rc) restore = std::make_shared<ImRestore>(row, wanted, isStored);
     return rc;
 }
 
@@ -639,7 +677,7 @@ ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>
         runningRestores.emplace(restore->row.stamp, restore);
     }
     share = std::make_unique<ImRestoreShare>(restore, std::move(request.hasSessionEnded));
-    if (rc == imExists) return imOk;
+    if (rc == imExists || !restore->isStored) return imOk;
     const ImRc failed = imCommit(HERE, txn);
     if (failed) share.reset();
     return failed;

@@ -98,7 +98,7 @@ ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row)
 }
 
 // Clients know a restore by the second in which it began.
-static ImRc findFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
+ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
 {
     int rc;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) taken.insert(row.stamp);
@@ -111,7 +111,7 @@ static ImRc findFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
 
 static ImRc insertRestore(tmTxnDesc* txn, RestoreSession& row, const std::set<Date>& taken)
 {
-    if (const ImRc rc = findFreeStamp(txn, row.stamp, taken)) return rc;
+    if (const ImRc rc = imFindFreeStamp(txn, row.stamp, taken)) return rc;
     std::string reference;
     if (const ImRc rc = imInsertLongObject(txn, ownerOf(row, ImLongText::restoreOptions), row.options, reference))
         return rc;
@@ -163,9 +163,11 @@ ImRc imResetRestoreSessions(tmTxnDesc* txn)
     return imOk;
 }
 
+// The end of some could not be written for lack of room.
 static bool isExpired(const RestoreSession& row)
 {
-    return !imIsRestoreRunning(row) && SecondsBetween(LocalDate(), row.stamp) / 60 >= options.restoreIntervalMinutes;
+    const bool runs = imIsRestoreRunning(row) && imRunsRestore(row.stamp);
+    return !runs && SecondsBetween(LocalDate(), row.stamp) / 60 >= options.restoreIntervalMinutes;
 }
 
 static ImRc forgetExpired()

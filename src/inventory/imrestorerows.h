@@ -14,5 +14,7 @@
 // are stored then, and the stamp by which its client knows it, which is none of those that are taken. imExists: one of
 // the same path runs, which the row is then.
 [[nodiscard]] ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken);
-[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row);           // it was interrupted
-[[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row); // but for its list
+[[nodiscard]] ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken); // for one that has no row
+bool imRunsRestore(const Date& stamp);                                                 // whatever its row says
+[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row);                 // it was interrupted
+[[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row);       // but for its list

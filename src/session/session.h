@@ -105,7 +105,7 @@ struct SESSDESC {
     ClientType clientType = ClientType::none;
     std::string id; // node, administrator or server, in upper case
     std::string owner;
-    std::string userId; // the administrator who signed on as a node; of an outbound session the partner server
+    std::string userId; // the administrator who signed on as a node; of sessions between servers the partner
     std::string platform;
     std::string agentName;       // the storage agent that runs the session for its client
     std::string signedOnAs;      // the node that acts for `id`; empty: it acts for itself

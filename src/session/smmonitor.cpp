@@ -18,6 +18,7 @@
 #include "session/smcancel.h"
 #include "session/smconsole.h"
 #include "session/smmounts.h"
+#include "session/smpartner.h"
 #include "session/smquery.h"
 #include "session/smstranger.h"
 #include "session/smview.h"
@@ -37,6 +38,7 @@ static TermReason overdue(const SESSDESC& sess, std::uint64_t nowNs)
     const std::uint64_t seconds = smSecondsSince(sess.stateNs, nowNs);
     switch (state) {
     case SessState::idleWait:
+        if (sess.isOutbound) return seconds >= commSeconds() ? TermReason::commTimeout : TermReason::none;
         return seconds >= idleSeconds() ? TermReason::idleTimeout : TermReason::none;
     case SessState::sendWait:
     case SessState::recvWait:
@@ -64,17 +66,20 @@ static bool isLostConsole(const SESSDESC& sess)
 // ---- Who may wait longer -------------------------------------------------------------------------------------------
 
 // A storage agent's work waits for its server, as long as RESOURCETIMEOUT allows.
-static bool waitsForAnswer(const SESSDESC& sess) { return sess.isPooled && sess.state == SessState::idleWait; }
+static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
+{
+    return who.kind == SessionKind::agentDatabase && sess.isPooled && sess.state == SessState::idleWait;
+}
 
-// These wait for work that others do: exports for their process, the others for another server or a storage agent,
-// which look after them. What a peer says it is counts only when it has proved that.
+// These wait for work that others do: exports for their process, the others for another server or a storage agent, as
+// long as that is there. What a peer says it is counts only when it has proved that.
 static bool mayWaitLonger(const SESSDESC& sess)
 {
     const SessionWho who = smGetWho(sess);
-    const bool isServed = who.isExport() || who.kind == SessionKind::serverNode ||
+    const bool isServed = sess.isOutbound || who.isExport() || who.kind == SessionKind::serverNode ||
                           who.kind == SessionKind::libraryClient || who.kind == SessionKind::upgrade ||
-                          !who.agentName.empty() || waitsForAnswer(sess);
-    return isServed && sess.isSignedOn;
+                          !who.agentName.empty();
+    return sess.isSignedOn && (waitsForOwnServer(sess, who) || (isServed && smIsPartnerThere(sess)));
 }
 
 // ---- Throughput ----------------------------------------------------------------------------------------------------

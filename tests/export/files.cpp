@@ -213,7 +213,21 @@ TEST_F(ExportedFiles, NewNamesLoseNothing)
     ASSERT_TRUE(untilTrue([this] { return joe->run("query export state=suspended").rc == RC_OK; }));
     finish("delete filespace ann /her2");
     finish("restart export lost");
-    EXPECT_EQ(joe->run("query export lost state=suspended").rc, RC_OK) << "what had gone over is missing there";
+    EXPECT_EQ(read("/her2").size(), files) << "what had gone over goes again";
+}
+
+TEST_F(ExportedFiles, TwoImportsOfTheSameAtOnceBringItOnce)
+{
+    static constexpr std::size_t files = 200;
+    for (std::size_t i = 0; i < files; i++) add("/" + std::to_string(i), 0);
+    run("define devclass f devtype=file directory=.");
+    for (const char* const copy : {"a", "b"})
+        finish("export node ann filedata=all devclass=f scratch=no volumenames=" + std::string(copy));
+    finish("delete filespace ann /home");
+    run("setopt txngroupmax 4");
+    run("import node ann filedata=all devclass=f mergefilespaces=yes volumenames=a");
+    finish("import node ann filedata=all devclass=f mergefilespaces=yes volumenames=b");
+    EXPECT_EQ(run("select count(*) from backups").rows, (Rows{{std::to_string(files)}}));
 }
 
 // A file that is replaced and expires before its turn goes over as it is then. What the other server does not take is

@@ -166,11 +166,12 @@ TEST_F(ArchiveTest, ImportsKeepTheirDatesAndComeOnce)
         return done([&](tmTxnDesc* txn) { return changes.apply(txn); });
     };
     const auto exists = [&](const std::string& high, const Date& date, std::uint32_t of) {
-        ArchiveObject like{node, of, ImObject::file, high, "a", 1, UINT64_MAX, date};
+        ArchiveObject like{node, of, ImObject::file, high, "a", 1, 0, date};
         like.owner = "JOE";
         like.managementClass = pmDefaultClass;
         bool is = false;
-        const ImRc rc = done([&](tmTxnDesc* txn) { return imArchiveObjectExists(txn, like, is); });
+        const auto isOwn = [](std::uint64_t) { return false; };
+        const ImRc rc = done([&](tmTxnDesc* txn) { return imArchiveObjectExists(txn, like, isOwn, is); });
         return rc ? -rc : int{is};
     };
     keepArchives(30, false);

@@ -310,9 +310,11 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
 
     const auto find = [&](const Date& date, bool isActive) {
         ImImportDuplicate duplicate;
-        const BackupObject like{
-            node, fs, ImState::active, ImObject::file, "/0123", isActive ? "/active" : "/gone", 1, UINT64_MAX, date};
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return FindImportDuplicate(txn, like, std::nullopt, duplicate); }), imOk);
+        const BackupObject like{node, fs,  ImState::active, ImObject::file, "/0123", isActive ? "/active" : "/gone", 1,
+                                0,    date};
+        const auto isOwn = [](std::uint64_t) { return false; };
+        const auto look = [&](tmTxnDesc* txn) { return FindImportDuplicate(txn, like, {}, isOwn, duplicate); };
+        EXPECT_EQ(done(look), imOk);
         return std::pair(duplicate.exists, duplicate.isActive);
     };
     EXPECT_EQ(find(dateOf(3), true), std::pair(true, true));

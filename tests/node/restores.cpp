@@ -8,6 +8,7 @@
 #include "messages/session.h"
 #include "messages/storage.h"
 #include "node/nodefixture.h"
+#include "platform/pointcontrol.h"
 #include "process/process.h"
 #include "support/objects.h"
 
@@ -401,6 +402,20 @@ TEST_F(NodeRestores, ASequentialVolumeIsReadFromItsBegin)
     options.volumeListForFile = false;
     EXPECT_EQ(server.count(BF_OBJRESTOREVOL_REQUIRED), 1u);
     EXPECT_TRUE(server.says(BF_OBJRESTOREVOLLIST_DONE));
+}
+
+TEST_F(NodeRestores, NeedNoRoomInTheLog)
+{
+    useFilePool();
+    EXPECT_EQ(backUp({"/a", "/b"}, 50000), nodeOk);
+    file("/d");
+    RestoreClient ann(server.connect());
+    for (unsigned pass = 1; pass <= 1000; pass++) pointFail("db.log.grant", 1, pass);
+    EXPECT_EQ(ann.restore(request()), nodeOk);
+    pointsForget();
+    EXPECT_EQ(ann.order, "/dir/d /dir/a /dir/b ");
+    EXPECT_EQ(ann.files["/dir/b"], 50000u);
+    EXPECT_TRUE(known().empty()) << "it cannot be taken up again";
 }
 
 TEST_F(NodeRestores, BringBackWhatWasThereAtSomeTime)

@@ -7,6 +7,7 @@
 #include "output/receivers/record.h"
 #include "output/streamwriter.h"
 #include "platform/clock.h"
+#include "platform/socket.h"
 #include "session/liveserver.h"
 #include "session/smcancel.h"
 #include "session/smmonitor.h"
@@ -94,6 +95,28 @@ TEST_F(WatchedServer, ConsolesWithoutAPeerEnd)
             return smSessions().empty();
         }));
     }
+}
+
+TEST_F(WatchedServer, OtherServersMayTakeLongAsLongAsTheyLive)
+{
+    Socket silent;
+    ASSERT_EQ(silent.listen(0), 0);
+    options.commTimeoutSeconds = 1;
+    const auto waitFor = [](std::uint16_t port) {
+        Session sess = smBeginSession(MemoryConnection::pair().first, true);
+        sess->peer = {"localhost", std::to_string(port)};
+        sess->isSignedOn = true;
+        sess->state = SessState::idleWait; // since the machine's start
+        return sess;
+    };
+    const Session busy = waitFor(static_cast<std::uint16_t>(server.port)), frozen = waitFor(silent.port());
+    EXPECT_TRUE(untilTrue([&] {
+        smMonitorPass(clockMonotonicNs());
+        return smHasEnded(*frozen);
+    }));
+    EXPECT_EQ(frozen->termReason, TermReason::commTimeout);
+    EXPECT_EQ(busy->termReason, TermReason::none);
+    for (const Session& sess : {busy, frozen}) EndSession(*sess);
 }
 
 TEST_F(WatchedServer, ScheduledCommandsAnswerInTheLogWithoutPasswords)

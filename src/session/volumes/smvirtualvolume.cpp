@@ -21,7 +21,8 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 
 // ---- What is known of volumes --------------------------------------------------------------------------------------
 
-// Only this server writes there, so that it need not ask again.
+// Only this server writes there, so that it need not ask again as long as the connection stands: afterwards the other
+// one can have an older database, which gives the same numbers to other objects.
 struct VirtualVolume::Known {
     std::string use{};
     VolumeObject first{};                            // its id is 0: not known yet
@@ -62,6 +63,12 @@ static void forget(const VirtualVolumeName& name)
 {
     const Locked lock(mutex);
     written.erase(keyOf(name));
+}
+
+void smForgetVolumes(const std::string& server)
+{
+    const Locked lock(mutex);
+    std::erase_if(written, [&](const auto& one) { return one.first.starts_with(server + ":"); });
 }
 
 // ---- Names ---------------------------------------------------------------------------------------------------------
@@ -113,11 +120,17 @@ template <typename Work> int VirtualVolume::persist(const Work& work)
     std::uint64_t lostNs = 0;
     if (!session) return servUnreachable;
     for (bool isFirst = true;; isFirst = false) {
-        const int rc = work();
+        int rc = servOk;
+        if (!isFirst && at.object > 1) {
+            rc = findFirst();
+            known->free = 0; // what was lost on the way may be there
+        }
+        if (!rc) rc = work();
         if (!rc || !session->isLost()) return rc;
         session.reset();
         isSending = false;
         piece = {};
+        known->objects.clear();
         if (isFirst) {
             lostNs = clockMonotonicNs();
             outMsgf(SESS_VVOL_RETRY_PROGRESS, name.server);

@@ -79,12 +79,11 @@ static void endOld()
     over.clear();
 }
 
-// The other server can take its time when it has to mount a volume, but not to sign on, nor for a process that is to
-// end.
+// The other server can take its time when it has to mount a volume, but not for a process that is to end.
 static void endSilent()
 {
     const std::uint64_t patienceNs = static_cast<std::uint64_t>(options.commTimeoutSeconds) * secondNs;
-    std::vector<Session> impatient = beginning();
+    std::vector<Session> impatient;
     {
         const Locked lock(mutex);
         for (const Used& one : inUse)
@@ -134,6 +133,7 @@ static int openNew(const std::string& name, const ThreadContext& user, VolumeSes
         std::erase_if(inUse, [](const Used& one) { return one.session.use_count() == 1; }); // those that were lost
         inUse.push_back({server->sess, user});
     }
+    smForgetVolumes(name);
     session = std::make_unique<VolumeSession>(std::move(server));
     const int rc = session->start();
     if (rc) session.reset();

@@ -87,5 +87,6 @@ inline constexpr int servLost = 7; // it cannot be reached any more, though a se
                                       VolumeSessionPointer& session, bool waits = true);
 // It rests for so long before it ends. One that is lost, or has something under way, is not given back.
 void smRestVolumeSession(VolumeSessionPointer session, std::uint32_t minutes);
+void smForgetVolumes(const std::string& server); // what is known of those that are there
 
 bool smIsVolumeWorkUnwanted(const ThreadContext& user); // whoever waits for another server asks this now and then

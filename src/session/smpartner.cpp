@@ -1,0 +1,77 @@
+#include "session/smpartner.h"
+
+#include <map>
+
+#include "command/admdirectory.h"
+#include "kernel/options.h"
+#include "output/trace.h"
+#include "platform/clock.h"
+#include "session/signon/outbound.h"
+#include "session/verbs/verbs.h"
+
+namespace
+{
+struct Answer {
+    bool isAsked = false, isThere = true;
+    std::uint64_t untilNs = 0; // it counts
+    bool hasAnswered = false;  // ever
+};
+} // namespace
+using Place = std::pair<std::string, std::string>; // address and port
+
+static pkMutex mutex{"&SMV->partners"};
+static std::map<Place, Answer> answers GUARDED_BY(mutex);
+
+static std::uint64_t limitNs() { return static_cast<std::uint64_t>(options.commTimeoutSeconds) * 1'000'000'000; }
+
+// Who has come from there is found only when he is defined here.
+static Place placeOf(const SESSDESC& sess)
+{
+    if (sess.isOutbound) return {sess.peer.address, sess.peer.port};
+    const auto known = serverDirectory.find([&sess] {
+        const Locked locked(sess.mutex);
+        return sess.userId.empty() ? sess.id : sess.userId;
+    }());
+    return known ? Place{known->highAddress, known->lowAddress} : Place{};
+}
+
+static bool answersAt(const Place& place)
+{
+    const auto& [address, port] = place;
+    const Session sess = smOpenSession(SessionKind::none, ClientType::server, address, address, port);
+    if (!sess) return false;
+    smSetSessInTxn(*sess); // else it would be idle for a long time
+    VerbBuilder question(VB_Identify), end(VB_SignOff);
+    const bool answers = SmSendVerb(*sess, question) == 0 && SmRecvVerb(*sess);
+    if (answers) (void)SmSendVerb(*sess, end);
+    smCloseSession(*sess);
+    return answers;
+}
+
+// A network that fails for a moment proves nothing.
+static int ask(const Place& place)
+{
+    static constexpr std::uint32_t restMs = 1000;
+    const std::uint64_t until = clockMonotonicNs() + limitNs();
+    bool isThere = false;
+    while (!(isThere = answersAt(place)) && clockMonotonicNs() < until)
+        if (pkDelayThread(restMs)) break;
+    TRACE(SESSION, "server at %s:%s %s", place.first.c_str(), place.second.c_str(), isThere ? "answers" : "is silent");
+    const Locked lock(mutex);
+    Answer& last = answers[place];
+    last = {false, isThere, clockMonotonicNs() + limitNs(), last.hasAnswered || isThere};
+    return 0;
+}
+
+bool smIsPartnerThere(const SESSDESC& sess)
+{
+    const Place place = placeOf(sess);
+    if (place.second.empty()) return true;
+    const Locked lock(mutex);
+    Answer& last = answers[place];
+    if (!last.isAsked && clockMonotonicNs() >= last.untilNs) {
+        last.isThere = true;
+        last.isAsked = pkCreateThread("SmPartner", [place] { return ask(place); }) == 0;
+    }
+    return last.isThere || !(sess.isOutbound || last.hasAnswered);
+}
