@@ -9,6 +9,7 @@
 #include "messages/command.h"
 #include "messages/schedule.h"
 #include "output/outmsg.h"
+#include "output/streamerror.h"
 
 bool AdmNames::fits(std::string_view name) const
 {
@@ -58,6 +59,12 @@ static AdmAnswer addMembers(tmTxnDesc* txn, const std::vector<std::string>& item
     return admOk;
 }
 
+void admPassOver(const admCmdDesc& cmd, Message<Text, Text> message, const std::string& name)
+{
+    outTextf(cmd.out, message, cmd.name, name);
+    if (cmd.out) outNoteError(*cmd.out);
+}
+
 AdmRc admReadNodeNames(const admCmdDesc& cmd, const std::vector<std::string>& items, AdmNames& names)
 {
     names = admNames(items);
@@ -78,7 +85,7 @@ AdmRc admFindKnownNodes(const admCmdDesc& cmd, const std::vector<std::string>& i
     AdmNames wanted;
     if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
     for (const std::string& name : wanted.names)
-        if (!nodeDirectory.find(name)) outTextf(cmd.out, ADM_NODE_NOT_PROCESSED, cmd.name, name);
+        if (!nodeDirectory.find(name)) admPassOver(cmd, ADM_NODE_NOT_PROCESSED, name);
     admForEach(nodeDirectory, wanted, [&found](const Node& node) {
         found.push_back(node.name);
         return true;

@@ -21,6 +21,10 @@ AdmNames admNames(const std::string& item);
 // The same of nodes, where node groups stand for their members.
 [[nodiscard]] AdmRc admReadNodeNames(const admCmdDesc& cmd, const std::vector<std::string>& items, AdmNames& names);
 
+// Tells of a name that has no such object. Whoever does not watch the command hears that it has failed, though it goes
+// on with the others.
+void admPassOver(const admCmdDesc& cmd, Message<Text, Text> message, const std::string& name);
+
 // Gives the work each entry that fits, by name, until it answers false. The directory is read in pieces, so the work
 // may take its time.
 template <typename Entry, typename Work>

@@ -149,8 +149,8 @@ private:
 
 enum class LsnFormat { hex = 0, dotted = 1, decimal = 2 };
 void logSetLsnFormat(LsnFormat format);
-std::string logLsnToString(logLsn lsn);                            // segment.page.offset unless set otherwise
-[[nodiscard]] int logParseLsn(std::string_view text, logLsn& lsn); // 0, or -1 after a diagnostic
+std::string logLsnToString(logLsn lsn); // segment.page.offset unless set otherwise
+[[nodiscard]] int logParseLsn(outStreamDesc* out, std::string_view text, logLsn& lsn); // 0, or -1 after telling it
 
 // Each owner tells how its records look.
 void logOnShow(LogOwner owner, std::string (*describe)(const LogRecord& record));

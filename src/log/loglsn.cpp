@@ -2,7 +2,7 @@
 #include <charconv>
 
 #include "log/log.h"
-#include "output/outmsg.h"
+#include "output/stream.h"
 
 static std::atomic<LsnFormat> lsnFormat{LsnFormat::dotted};
 
@@ -61,7 +61,7 @@ static bool parseDotted(std::string_view text, logLsn& lsn)
     return true;
 }
 
-int logParseLsn(std::string_view text, logLsn& lsn)
+int logParseLsn(outStreamDesc* out, std::string_view text, logLsn& lsn)
 {
     static constexpr const char* forms[] = {"0x and hexadecimal digits", "segment.page.offset", "a decimal number"};
     const LsnFormat format = lsnFormat;
@@ -73,7 +73,7 @@ int logParseLsn(std::string_view text, logLsn& lsn)
         lsn = parsed;
         return 0;
     }
-    outDiagf(HERE, "%.*s is no LSN; expected is %s.~", static_cast<int>(text.size()), text.data(),
-             forms[static_cast<int>(format)]);
+    outPrintf(out, "%.*s is no LSN; expected is %s.~", static_cast<int>(text.size()), text.data(),
+              forms[static_cast<int>(format)]);
     return -1;
 }

@@ -61,7 +61,7 @@ std::string logShowLsns()
 // Reads an LSN and tells when the log does not hold it.
 static bool findLsn(outStreamDesc* out, std::string_view typed, logLsn& lsn)
 {
-    if (logParseLsn(typed, lsn) != 0) return false;
+    if (logParseLsn(out, typed, lsn) != 0) return false;
     const logLsn head = logGetHeadLsn(), truncation = logGetTruncLsn();
     if (lsn >= head) outPrintf(out, "Lsn %s is not less than the headLsn~", text(lsn).c_str());
     if (lsn < truncation) outPrintf(out, "Lsn %s is less than the truncLsn~", text(lsn).c_str());

@@ -254,7 +254,7 @@ LvmRc lvmShowPage(outStreamDesc* out, LvId volume, std::uint32_t page)
 void lvmShowPageLsns(outStreamDesc* out, std::string_view searchedLsn)
 {
     logLsn searched = 0;
-    if (!searchedLsn.empty() && logParseLsn(searchedLsn, searched) != 0) return;
+    if (!searchedLsn.empty() && logParseLsn(out, searchedLsn, searched) != 0) return;
     if (searchedLsn.empty()) outPrintf(out, "Pages with lsn 0.0.0 will not be displayed.~");
     for (std::uint32_t page = 0; page < lvmGetAllocatedPages(lvDb); page++) {
         if (out && outStreamIsCancelled(*out)) return;

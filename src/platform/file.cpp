@@ -24,8 +24,14 @@
 
 static int openCall(const char* path, int flags, mode_t permissions) { return open(path, flags, permissions); }
 
+static int linkCall(int handle, const char* path)
+{
+    const std::string itself = "/proc/self/fd/" + std::to_string(handle);
+    return linkat(AT_FDCWD, itself.c_str(), AT_FDCWD, path, AT_SYMLINK_FOLLOW);
+}
+
 constinit const FileCalls systemFileCalls = {openCall,        preadv2, pwritev2, fdatasync, ftruncate,
-                                             posix_fallocate, rename,  unlink,   statvfs};
+                                             posix_fallocate, rename,  linkCall, unlink,    statvfs};
 #ifdef KORB_POINTS
 constinit std::atomic<const FileCalls*> fileCallsInUse{&systemFileCalls};
 #endif
@@ -60,6 +66,7 @@ File& File::operator=(File&& other) noexcept
     if (isOpen()) ::close(handle);
     handle = std::exchange(other.handle, -1);
     itsPath = std::move(other.itsPath);
+    isUnnamed = other.isUnnamed;
     syncError = other.syncError.load();
     nameUnsynced = other.nameUnsynced.load();
     return *this;
@@ -75,12 +82,22 @@ static int openFlags(unsigned mode)
     return result;
 }
 
+static int openWhole(const std::string& path, int flags, mode_t permissions)
+{
+    int handle;
+    do handle = fileCalls().open(path.c_str(), flags, permissions);
+    while (handle < 0 && errno == EINTR);
+    return handle;
+}
+
 int File::open(const std::string& path, unsigned mode)
 {
     if (isOpen()) return EBUSY;
-    do {
-        handle = fileCalls().open(path.c_str(), openFlags(mode), mode & fileShared ? 0666 : 0600);
-    } while (handle < 0 && errno == EINTR);
+    const int flags = openFlags(mode);
+    const mode_t permissions = mode & fileShared ? 0666 : 0600;
+    if (mode & fileUnnamed) handle = openWhole(folderOf(path), (flags & ~(O_CREAT | O_EXCL)) | O_TMPFILE, permissions);
+    isUnnamed = isOpen(); // else it has its name from the beginning
+    if (!isUnnamed) handle = openWhole(path, flags, permissions);
     if (handle < 0) return errno;
     // Set afterwards: a file system without direct transfers would refuse the open, yet leave a new file behind.
     if (mode & fileDirect) setDirect(true);
@@ -248,6 +265,10 @@ int File::sync()
 {
     if (syncError) return syncError;
     int error = resultOf(fileCalls().sync(handle));
+    if (!error && isUnnamed) {
+        error = resultOf(fileCalls().link(handle, itsPath.c_str()));
+        isUnnamed = error != 0;
+    }
     if (!error && nameUnsynced) error = folderSync(folderOf(itsPath));
     if (error)
         syncError = error;

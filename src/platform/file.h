@@ -19,6 +19,9 @@ enum FileMode : unsigned {
     fileAppend = 32,  // write() adds at the end, also when others do
     fileDirect = 64,  // past the page cache where it can; buffers, offsets and lengths are multiples of 4096
     fileShared = 128, // with fileCreate: others may read it, too
+    // With fileExclusive: the first sync() gives it its name, or answers EEXIST. Whoever is killed before leaves
+    // nothing, unless the file system has no files without names.
+    fileUnnamed = 256,
 };
 
 class File
@@ -33,6 +36,7 @@ public:
     [[nodiscard]] int close(); // an error here can mean lost data; the destructor only closes
     bool isOpen() const { return handle >= 0; }
     const std::string& path() const { return itsPath; }
+    bool hasName() const { return !isUnnamed; }
 
     // From and at the file's position. A read gets less than the buffer only at the end of the file.
     [[nodiscard]] int read(std::span<std::byte> buffer, std::size_t& got);
@@ -65,6 +69,7 @@ public:
 private:
     int handle = -1;
     std::string itsPath;
+    bool isUnnamed = false;
     std::atomic<int> syncError{0}; // what is on the disk after a failed sync is unknown, even if a second one succeeds
     std::atomic<bool> nameUnsynced{false}; // the file may be new in its folder
 };

@@ -19,6 +19,7 @@ struct FileCalls {
     int (*resize)(int handle, off_t bytes);
     int (*allocate)(int handle, off_t offset, off_t bytes); // answers the error
     int (*rename)(const char* from, const char* to);
+    int (*link)(int handle, const char* path); // names a file that has no name
     int (*remove)(const char* path);
     int (*space)(const char* path, struct statvfs* space);
 };

@@ -209,6 +209,11 @@ static int renameFaulty(const char* from, const char* to)
     return answer;
 }
 
+static int linkFaulty(int handle, const char* path)
+{
+    return state().powerIsCut ? 0 : systemFileCalls.link(handle, path);
+}
+
 static int removeFaulty(const char* path)
 {
     if (state().powerIsCut) return 0;
@@ -226,8 +231,8 @@ static int spaceFaulty(const char* path, struct statvfs* space)
     return answer;
 }
 
-static constexpr FileCalls faultyCalls = {openFaulty,     readFaulty,   writeFaulty,  syncFaulty, resizeFaulty,
-                                          allocateFaulty, renameFaulty, removeFaulty, spaceFaulty};
+static constexpr FileCalls faultyCalls = {openFaulty,     readFaulty,   writeFaulty, syncFaulty,   resizeFaulty,
+                                          allocateFaulty, renameFaulty, linkFaulty,  removeFaulty, spaceFaulty};
 
 void fileFail(const FileFault& fault)
 {

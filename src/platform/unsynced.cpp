@@ -80,6 +80,7 @@ void UnsyncedJournal::keep(int handle, const std::string& file, off_t offset, of
     struct stat status;
     if (fstat(handle, &status) != 0) fail(file);
     if (!S_ISREG(status.st_mode) && !S_ISBLK(status.st_mode)) return; // a pipe or terminal keeps nothing
+    if (status.st_nlink == 0) return;                                 // nor does what has no name
     const std::uint64_t size = S_ISREG(status.st_mode) ? static_cast<std::uint64_t>(status.st_size) : ofDevice;
     do {
         const off_t piece = std::min(bytes, most);

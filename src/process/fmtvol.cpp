@@ -23,7 +23,7 @@ psVolumeFormat::psVolumeFormat(const std::string& path, std::uint64_t sizeMegaby
     countsItems = false;
 }
 
-bool psVolumeFormat::isNew() const { return name && !fileExists(path); }
+bool psVolumeFormat::isNew() const { return name && !fileExists(path) && !folderExists(path); }
 
 void psVolumeFormat::tellNewFolder(outStreamDesc* out) const
 {
@@ -51,6 +51,7 @@ bool psVolumeFormat::advance(FormatState to)
 static FmtRc writeResult(int error)
 {
     if (!error) return FMT_OK;
+    if (error == EEXIST) return FMT_EXISTS; // somebody else has made it meanwhile
     return error == ENOSPC || error == EDQUOT || error == EFBIG ? FMT_NO_SPACE : FMT_WRITE_FAILED;
 }
 
@@ -74,10 +75,10 @@ FmtRc psFormatVolumeSerially(psVolumeFormat& volume)
     if (!volume.isNew()) return FMT_EXISTS;
     if (folderMake(folderOf(path))) return FMT_NO_FOLDER;
     File file;
-    const int error = file.open(path, fileWrite | fileCreate | fileExclusive | fileDirect);
+    const int error = file.open(path, fileWrite | fileCreate | fileExclusive | fileDirect | fileUnnamed);
     if (error) return error == EEXIST ? FMT_EXISTS : FMT_CREATE_FAILED;
     const FmtRc rc = fill(file, volume);
-    if (rc) (void)fileRemove(path);
+    if (rc && file.hasName()) (void)fileRemove(path);
     return rc;
 }
 
@@ -98,7 +99,7 @@ void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc)
     case FMT_OK:
         return;
     case FMT_EXISTS:
-        return outTextLogf(out, FMT_FILE_EXISTS, path);
+        return outTextLogf(out, folderExists(path) ? FMT_IS_DIR : FMT_FILE_EXISTS, path);
     case FMT_NO_SPACE:
         return outTextLogf(out, FMT_INSUFFICIENT_FILE_SPACE, path);
     case FMT_NO_FOLDER:
@@ -142,6 +143,6 @@ std::string psNewVolumeName(const std::string& prefix, const char* letter, const
         std::int64_t rest = seconds;
         for (int digit = 0; digit < 7; digit++, rest /= 10) name += static_cast<char>('0' + rest % 10);
         name += suffix;
-        if (!fileExists(name)) return name;
+        if (!fileExists(name) && psVolumeName(name)) return name;
     }
 }

@@ -11,6 +11,7 @@
 
 #include "command/operands.h"
 #include "kernel/strings.h"
+#include "messages/command.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
@@ -51,8 +52,8 @@ static constexpr StartMode startModes[] = {
      runDiagnose},
     {"SETSTORAGESERVER", 4, " keyword=value...",
      "tells a storage agent its server, and asks for the passwords that are not given", runSetStorageServer},
-    {"PREPAREDB", 4, "", "checks its database before an upgrade", runPrepareDb},
-    {"EXTRACTDB", 4, " keyword=value...", "moves its database to an upgraded server", runExtractDb},
+    {"PREPAREDB", 4, "", "as qvtupgrd: checks its database before an upgrade", runPrepareDb},
+    {"EXTRACTDB", 4, " keyword=value...", "as qvtupgrd: moves its database to an upgraded server", runExtractDb},
 };
 
 struct Flag {
@@ -108,6 +109,32 @@ AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd)
     return admSplitCommand(cmd);
 }
 
+AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd, unsigned leastObject)
+{
+    if (const AdmRc rc = readModeCommand(request, cmd)) return rc;
+    const std::size_t blank = cmd.name.find(' ');
+    const std::string verb = cmd.name.substr(0, blank);
+    if (cmd.tokens.size() < 2)
+        outMsgf(ADM_MISSING_ARG, verb);
+    else if (admFits(cmd.tokens[1].text, cmd.name.c_str() + blank + 1, leastObject))
+        return RC_OK;
+    else
+        outMsgf(START_BAD_OPERAND, verb, cmd.tokens[1].text);
+    return RC_SYNTAX;
+}
+
+static const StartMode* findMode(const std::string& word)
+{
+    for (const StartMode& mode : startModes)
+        if (word.empty() ? !*mode.word : strAbbrevMatch(word, mode.word, mode.least)) return &mode;
+    return nullptr;
+}
+
+static void show(const StartMode& mode)
+{
+    outPrintf(nullptr, "  %s%s~      %s~", *mode.word ? mode.word : "(none)", mode.operands, mode.help);
+}
+
 // A server that does not start has no console that would explain its messages.
 static int explain(const std::string& message)
 {
@@ -118,13 +145,17 @@ static int explain(const std::string& message)
 
 static int showHelp(const StartRequest& request)
 {
-    if (request.words.size() > 1) return explain(request.words[1]);
+    if (request.words.size() > 1) {
+        const StartMode* const asked = findMode(strUpper(request.words[1]));
+        if (!asked) return explain(request.words[1]);
+        show(*asked);
+        return 0;
+    }
     const std::string program = request.program.substr(request.program.rfind('/') + 1);
     outPrintf(nullptr, "%s [flags] [start mode]~", program.c_str());
     for (const Flag& flag : flags)
         outPrintf(nullptr, "  %s ...  %s (%s)~", flag.name, flag.value, (request.*flag.field).c_str());
-    for (const StartMode& mode : startModes)
-        outPrintf(nullptr, "  %s%s~      %s~", *mode.word ? mode.word : "(none)", mode.operands, mode.help);
+    for (const StartMode& mode : startModes) show(mode);
     outPrintf(nullptr, "  HELP number~      explains a message~");
     return 0;
 }
@@ -133,8 +164,7 @@ int runStartMode(StartRequest& request)
 {
     const std::string word = request.words.empty() ? "" : strUpper(request.words[0]);
     if (word == "HELP") return showHelp(request);
-    for (const StartMode& mode : startModes)
-        if (word.empty() ? !*mode.word : strAbbrevMatch(word, mode.word, mode.least)) return mode.run(request);
+    if (const StartMode* const mode = findMode(word)) return mode->run(request);
     outMsgf(START_BAD_MODE, request.words[0]);
     return 2;
 }

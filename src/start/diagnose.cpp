@@ -4,7 +4,6 @@
 #include "command/operands.h"
 #include "db/dbshow.h"
 #include "log/lvm.h"
-#include "output/outmsg.h"
 #include "start/engine.h"
 #include "start/startmode.h"
 
@@ -36,12 +35,9 @@ static int show(const Diagnosis& wanted)
     case 2:
         lvmShowPageLsns(nullptr, wanted.lsn);
         return 0;
-    case 3:
+    default:
         dbShowActivityLogPages(nullptr, wanted.count);
         return 0;
-    default:
-        outDiagf(HERE, "Invalid action encountered %u.~", wanted.action);
-        return 4;
     }
 }
 
@@ -51,7 +47,7 @@ int runDiagnose(StartRequest& request)
     admCmdDesc cmd;
     cmd.name = "DIAGNOSE";
     Diagnosis wanted;
-    if (readModeCommand(request, cmd) || admOperands(cmd, 1, {aNumber(wanted.action, 0, 9999)},
+    if (readModeCommand(request, cmd) || admOperands(cmd, 1, {aNumber(wanted.action, 0, 3)},
                                                      {{"DBPAGE", 3, aNumber(wanted.dbPage, 0, most)},
                                                       {"LOGPAGE", 4, aNumber(wanted.logPage, 0, most)},
                                                       {"LSN", 3, aText(wanted.lsn, 40)},

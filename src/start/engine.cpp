@@ -327,11 +327,16 @@ int runFormat(StartRequest& request)
 
 // ---- EXTEND --------------------------------------------------------------------------------------------------------
 
+static void tellNoRoom(LvId logical)
+{
+    logical == lvLog ? outMsgf(ADM_LOGEXTEND_NO_SPACE, "EXTEND LOG") : outMsgf(ADM_DBEXTEND_NO_SPACE, "EXTEND DB");
+}
+
 static int extendLog(std::uint32_t megabytes)
 {
     int rc = startLog({});
     if (rc == 0 && (rc = logExtendAndWait(megabytes)) != 0)
-        outMsgf(rc == logSizeNoRoom ? ADM_LOGEXTEND_NO_SPACE : ADM_LOGEXTEND_OUTPUT_ERROR, "EXTEND LOG");
+        rc == logSizeNoRoom ? tellNoRoom(lvLog) : outMsgf(ADM_LOGEXTEND_OUTPUT_ERROR, "EXTEND LOG");
     haltLog();
     return rc;
 }
@@ -347,14 +352,27 @@ static int extendDatabase(std::uint32_t megabytes)
     if (!rc)
         outMsgf(ADM_DB_EXTENDED);
     else
-        outMsgf(rc == dbNoVolumeSpace ? ADM_DBEXTEND_NO_SPACE : ADM_DBEXTEND_OUTPUT_ERROR, "EXTEND DB");
+        rc == dbNoVolumeSpace ? tellNoRoom(lvDb) : outMsgf(ADM_DBEXTEND_OUTPUT_ERROR, "EXTEND DB");
     return rc;
 }
 
+// Too small with a file that is still to be made: that would stay, and keep its name from a larger one.
+static bool isTooSmall(LvId logical, const Volume& volume, std::uint32_t megabytes)
+{
+    constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize, partitionMB = lvmPartitionPages / pagesPerMB;
+    const std::uint32_t free = (lvmGetDefinedPages(logical) - lvmGetAllocatedPages(logical)) / pagesPerMB;
+    const std::uint32_t added = (volume.megabytes - 1) / partitionMB * partitionMB; // one is the volume manager's
+    return volume.megabytes > 0 && std::uint64_t{free} + added < megabytes;
+}
+
 // Gives it a volume that it does not have yet; 0, or not after a message.
-static int addVolume(LvId logical, const Volume& volume)
+static int addVolume(LvId logical, const Volume& volume, std::uint32_t megabytes)
 {
     if (lvmGetVolumeLV(volume.path) == logical) return 0;
+    if (isTooSmall(logical, volume, megabytes)) {
+        tellNoRoom(logical);
+        return 1;
+    }
     std::vector<std::string> made;
     if (!provideFile(volume, made)) return 1;
     const LvmRc rc = lvmAddVol(logical, volume.path);
@@ -367,7 +385,7 @@ static int addVolume(LvId logical, const Volume& volume)
 static int extend(bool log, const Volume& volume, std::uint32_t megabytes)
 {
     if (startVolumes({}) != 0) return 1;
-    int rc = addVolume(log ? lvLog : lvDb, volume);
+    int rc = addVolume(log ? lvLog : lvDb, volume, megabytes);
     if (rc == 0 && log) rc = extendLog(megabytes);
     if (rc == 0 && !log) rc = extendDatabase(megabytes);
     haltFrom(log ? 1 : std::size(steps));

@@ -534,11 +534,7 @@ static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
 {
     admCmdDesc cmd;
     cmd.name = "RESTORE DB";
-    if (const AdmRc rc = readModeCommand(request, cmd)) return rc;
-    if (cmd.tokens.size() < 2 || !admFits(cmd.tokens[1].text, "DB", 2)) {
-        outMsgf(START_BAD_OPERAND, "RESTORE", cmd.tokens.size() < 2 ? "" : cmd.tokens[1].text);
-        return RC_SYNTAX;
-    }
+    if (const AdmRc rc = readModeCommand(request, cmd, 2)) return rc;
     Date until = LocalDate();
     until.hour = 23;
     until.minute = until.second = 59;
@@ -578,10 +574,6 @@ int runDisplay(StartRequest& request)
 {
     admCmdDesc cmd;
     cmd.name = "DISPLAY DBBACKUPVOLUMES";
-    if (readModeCommand(request, cmd)) return 2;
-    if (cmd.tokens.size() < 2 || !admFits(cmd.tokens[1].text, "DBBACKUPVOLUMES", 3)) {
-        outMsgf(START_BAD_OPERAND, "DISPLAY", cmd.tokens.size() < 2 ? "" : cmd.tokens[1].text);
-        return 2;
-    }
+    if (readModeCommand(request, cmd, 3)) return 2;
     return workInInstance(request, [&cmd] { return admDisplayBackupVolumes(cmd, findDevClass) ? 1 : 0; });
 }

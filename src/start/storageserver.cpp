@@ -3,6 +3,8 @@
 
 #include "admin/deviceconfig/serversconfig.h"
 #include "command/optionfile.h"
+#include "messages/start.h"
+#include "output/outmsg.h"
 #include "start/instance.h"
 #include "start/startmode.h"
 
@@ -10,6 +12,10 @@ int runSetStorageServer(StartRequest& request)
 {
     admCmdDesc cmd;
     cmd.name = "SETSTORAGESERVER";
+    if (request.kind == InstanceKind::server) { // whose device configuration it would take away
+        outMsgf(START_NOT_ON_SERVER, cmd.name);
+        return 2;
+    }
     if (readModeCommand(request, cmd) || !takeInstance(request)) return 1;
     const int rc = optReadFile(optFileName()) ? 1 : admSetStorageServerCmd(cmd);
     leaveInstance();

@@ -118,7 +118,7 @@ TEST(LogLsn, TextsInEachForm)
         logSetLsnFormat(c.format);
         EXPECT_EQ(logLsnToString(c.lsn), c.text);
         logLsn parsed = 0;
-        EXPECT_EQ(logParseLsn(c.text, parsed), 0);
+        EXPECT_EQ(logParseLsn(nullptr, c.text, parsed), 0);
         EXPECT_EQ(parsed, c.lsn);
     }
     testing::internal::CaptureStderr();
@@ -131,7 +131,7 @@ TEST(LogLsn, TextsInEachForm)
                                                                                      {LsnFormat::decimal, ""}}) {
         logSetLsnFormat(format);
         logLsn parsed = 5;
-        EXPECT_EQ(logParseLsn(text, parsed), -1) << text;
+        EXPECT_EQ(logParseLsn(nullptr, text, parsed), -1) << text;
         EXPECT_EQ(parsed, 5u);
     }
     testing::internal::GetCapturedStderr();

@@ -52,6 +52,19 @@ TEST_F(Files, areReplacedWholeWithTheirPermissions)
     EXPECT_GT(contentOf("/proc/self/maps").size(), 100u) << "a file that does not tell its size";
 }
 
+TEST_F(Files, getTheirNamesWhenTheyAreWhole)
+{
+    for (const int expected : {0, EEXIST}) {
+        File file;
+        ASSERT_EQ(file.open(path, fileWrite | fileCreate | fileExclusive | fileUnnamed), 0);
+        ASSERT_EQ(file.write(bytesOf(expected ? "second" : "first")), 0);
+        EXPECT_EQ(fileExists(path), expected != 0);
+        EXPECT_EQ(file.sync(), expected);
+        EXPECT_EQ(file.hasName(), expected == 0);
+    }
+    EXPECT_EQ(contentOf(path), "first");
+}
+
 TEST_F(Files, moveManyBuffersWholeThroughShortCalls)
 {
     File file;

@@ -11,7 +11,7 @@
 TEST(FormatVolume, makesAFileWithRealSpaceOrNone)
 {
     const TestFolder folder;
-    const std::string path = folder / "new/volume";
+    const std::string place = folder / "new", path = place + "/volume";
     {
         psVolumeFormat volume(path, 3);
         ASSERT_EQ(psFormatVolumeSerially(volume), FMT_OK);
@@ -29,16 +29,17 @@ TEST(FormatVolume, makesAFileWithRealSpaceOrNone)
         FmtRc expected;
         FileFault fault;
     } cases[] = {
-        {FMT_CREATE_FAILED, {.operation = FileOperation::open, .name = path, .error = EACCES}},
-        {FMT_WRITE_FAILED, {.operation = FileOperation::write, .name = path, .pass = 2}},
-        {FMT_WRITE_FAILED, {.operation = FileOperation::sync, .name = path}},
-        {FMT_NO_SPACE, {.operation = FileOperation::write, .name = path, .error = ENOSPC}},
+        {FMT_CREATE_FAILED, {.operation = FileOperation::open, .name = place, .error = EACCES, .lasts = true}},
+        {FMT_WRITE_FAILED, {.operation = FileOperation::write, .name = place, .pass = 2}},
+        {FMT_WRITE_FAILED, {.operation = FileOperation::sync, .name = place}},
+        {FMT_NO_SPACE, {.operation = FileOperation::write, .name = place, .error = ENOSPC}},
     };
     for (const auto& [expected, fault] : cases) {
         fileFail(fault);
         psVolumeFormat failing(path, 3);
         EXPECT_EQ(psFormatVolumeSerially(failing), expected);
         EXPECT_FALSE(fileExists(path));
+        filesForgetFaults();
     }
     filesSetSpace(2 << 20);
     psVolumeFormat tooLarge(path, 3);

@@ -74,6 +74,7 @@ TEST_F(Server, AFileOfCommandsFailsWithAnyOfThem)
     const std::pair<const char*, int> cases[] = {{"query node nobody*", 0}, // there is none
                                                  {"backup db devclass=sefe type=full wait=yes\nquery node *", 1},
                                                  {"define volume backuppool large.vol formatsize=900000", 1},
+                                                 {"define nodegroup all\ndefine nodegroupmember all alcie", 1},
                                                  {"define script last 'define stgpool a nix'\nrun last", 1},
                                                  {"define script first 'define stgpool a nix'\n"
                                                   "update script first 'query status'\nrun first",
@@ -133,6 +134,10 @@ TEST_F(Server, EveryFailureOfTheStartNamesItsCause)
         {":", "FORMAT 2 log=9", "KVQ8036E", 2},
         {":", "EXTEND DB db 400", "KVQ2436E"},
         {":", "EXTEND DB missing 4", "KVQ8042E"},
+        {":", "EXTEND DB small=8 8", "KVQ2436E"},
+        {":", "EXTEND DB small 4", "KVQ8042E"}, // it was not made
+        {":", "RESTORE", "KVQ2022E", 2},
+        {":", "SETSTORAGESERVER myname=a", "KVQ8044E", 2},
         {"rm " + home + "zoruzev.dsk*", "", "KVQ8040E"},
         {"rm " + home + "log " + home + "db; KORB_FAULTS='end lvm.checkpoint.recordCopyWritten 5' " +
              program("FORMAT 1 log=9 1 db=9"),
@@ -202,7 +207,7 @@ TEST_F(Server, ItsVolumesTellWhyItDoesNotStart)
         {"DIAGNOSE 1", "capacity of 8 megabytes"},
         {"DIAGNOSE 2", "DB Page 0 last updated with LSN"},
         {"DIAGNOSE 3 COUNT=2", "KVQ8000I"},
-        {"DIAGNOSE 7", "Invalid action encountered 7", 4},
+        {"DIAGNOSE 4", "\"4\" is not valid", 2},
         {"DIAGNOSE", "DIAGNOSE", 2},
     };
     for (const auto& test : cases) {

@@ -209,13 +209,14 @@ static AdmRc checkCopySize(const admCmdDesc& cmd, const Kind& kind, const NewVol
 }
 
 // A pool may have lost the file for a while: what was made in its place would be deleted with the pool's volume.
-static AdmRc checkFree(const admCmdDesc& cmd, const std::string& name)
+static AdmRc checkFree(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     tmTxn txn(HERE);
-    const SsRc rc = txn ? ssCheckVolumeFree(txn, name, false) : ssNoMemory;
-    if (rc == ssOk || rc == ssVolIsDb || rc == ssVolIsLog) return RC_OK; // the volume manager tells of its own
-    if (rc == ssVolInUse) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, name);
-    return rc == ssVolExists ? admRefuse(cmd, RC_EXISTS, ADM_VOLUME_ALREADY_DEFINED, name) : ssReply(cmd, rc);
+    const SsRc rc = txn ? ssCheckVolumeFree(txn, volume.name, false) : ssNoMemory;
+    if (rc == ssOk) return RC_OK;
+    if (rc == ssVolIsDb || rc == ssVolIsLog) return refuseNew(cmd, kind, lvmAlreadyDefined, volume);
+    if (rc == ssVolInUse) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, volume.name);
+    return rc == ssVolExists ? admRefuse(cmd, RC_EXISTS, ADM_VOLUME_ALREADY_DEFINED, volume.name) : ssReply(cmd, rc);
 }
 
 static AdmRc readDefinition(admCmdDesc& cmd, const Kind& kind, NewVolume& volume)
@@ -230,7 +231,7 @@ static AdmRc readDefinition(admCmdDesc& cmd, const Kind& kind, NewVolume& volume
     if (read) return read;
     if (const AdmRc rc = admMayWait(cmd, volume.waits)) return rc;
     if (const AdmRc rc = resolve(cmd, volume.name)) return rc;
-    if (const AdmRc rc = checkFree(cmd, volume.name)) return rc;
+    if (const AdmRc rc = checkFree(cmd, kind, volume)) return rc;
     if (!isCopy) return volume.megabytes ? checkSize(cmd, kind, volume) : RC_OK;
     if (const AdmRc rc = resolve(cmd, volume.copied)) return rc;
     if (lvmGetVolumeLV(volume.copied) != kind.volume)

@@ -88,7 +88,7 @@ static AdmRc validate(admCmdDesc& cmd)
     std::string name, agent;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(name), aName(agent)})) return rc;
     const auto node = nodeDirectory.find(name);
-    if (!node) return admReply(cmd, admNoNode);
+    if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, name);
     if (!serverDirectory.find(agent)) return admRefuse(cmd, RC_NOTFOUND, ADM_VVOLS_SERVER_NOT_DEFINED, agent);
     ServerSession session;
     const int rc = smServOpenSession({.server = agent, .mode = OpenMode::librarySharing, .out = cmd.out}, session);

@@ -81,7 +81,10 @@ static AdmRc csDefineAction(admCmdDesc& cmd)
             events.push_back(event);
     }
     if (!fitsAny) return admRefuse(cmd, RC_NOTFOUND, PM_NO_MATCHED_DOMAINS);
-    if (events.empty()) return refused ? refused : admRefuse(cmd, RC_OK, CS_NODE_NOT_PROCESSED, wanted.nodes);
+    if (events.empty()) {
+        if (!refused) admPassOver(cmd, CS_NODE_NOT_PROCESSED, wanted.nodes);
+        return refused;
+    }
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         for (AwaitedEvent& event : events)
             if (const AdmRc failed = defineIn(cmd, change, wanted, nodes, event)) return failed;

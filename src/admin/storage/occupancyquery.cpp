@@ -11,6 +11,7 @@
 #include "bitfile/bfquery.h"
 #include "command/admnames.h"
 #include "kernel/convert.h"
+#include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
@@ -104,6 +105,8 @@ static AdmRc queryOccupancy(admCmdDesc& cmd)
                                       {"NAMETYPE", 5, aFsNameType(wanted.filespaces)},
                                       {"CODETYPE", 5, aFsCodeType(wanted.filespaces)}}))
         return rc;
+    // Nothing that this server stores shares its data, so with the option both questions have the same answer.
+    if (cmd.name == "QUERY RBSOCCUPANCY" && !options.sharedObjects) return admNothingFits(cmd);
     AdmNames nodeNames;
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
     if (const AdmRc rc = admReadNodeNames(cmd, items, nodeNames)) return rc;
@@ -236,6 +239,7 @@ static AdmRc showVolumeUsage(admCmdDesc& cmd)
 }
 
 static constexpr AdmCommandRow rows[] = {{"QUERY OCCUPANCY", queryOccupancy},
+                                         {"QUERY RBSOCCUPANCY", queryOccupancy},
                                          {"QUERY VOLUMEUSAGE", queryVolumeUsage},
                                          {"SHOW VOLUMEUSAGE", showVolumeUsage},
                                          {"SHOW VOLUSE", showVolumeUsage}};

@@ -37,7 +37,21 @@ static bool isVolumeName(const std::string& name)
 
 void admTellMissingFile(const admCmdDesc& cmd, const std::string& volume)
 {
-    if (pkIsAbsolutePath(volume) && !fileExists(volume)) outTextf(cmd.out, SS_VOLUME_FILE_MISSING, volume);
+    if (pkIsAbsolutePath(volume) && !fileExists(volume))
+        outTextf(cmd.out, folderExists(volume) ? FMT_IS_DIR : SS_VOLUME_FILE_MISSING, volume);
+}
+
+static AdmRc refuse(const admCmdDesc& cmd, SsRc rc, const std::string& volume)
+{
+    return ssReply(cmd, rc,
+                   {{ssVolExists, ADM_VOLUME_ALREADY_DEFINED, RC_EXISTS},
+                    {ssVolIsDb, ADM_DBVOL_ALREADY_DEFINED, RC_EXISTS},
+                    {ssVolIsLog, ADM_LOGVOL_ALREADY_DEFINED, RC_EXISTS},
+                    {ssVolNotAvailable, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE},
+                    {ssVolNoRoom, ADM_VOLUME_HAS_NO_SPACE, RC_NOTAVAILABLE},
+                    {ssVolInUse, ADM_VOLUME_IN_USE, RC_INUSE},
+                    {ssVolTooLarge, ADM_OVERSIZE_VOLUME, RC_OVERSIZE_VOL}},
+                   volume);
 }
 
 static AdmRc define(const admCmdDesc& cmd, VolumeRequest volume)
@@ -50,16 +64,7 @@ static AdmRc define(const admCmdDesc& cmd, VolumeRequest volume)
     if (rc == ssPoolKeepsVolumes) return admRefuse(cmd, RC_DEFVOL_FAIL, ADM_DEFVOL_FAIL_SNAPLOCK);
     if (rc == ssOffsiteNeedsCopy) return admRefuse(cmd, RC_SYNTAX, ADM_OPTION_INV_PRIMARYVOL, "OFFSITE");
     if (rc == ssBadVolName) return admRefuse(cmd, RC_SYNTAX, ADM_VOLNAME_INVALID_FOR_DEVCLASS, typed, volume.className);
-    if (rc)
-        return ssReply(cmd, rc,
-                       {{ssVolExists, ADM_VOLUME_ALREADY_DEFINED, RC_EXISTS},
-                        {ssVolIsDb, ADM_DBVOL_ALREADY_DEFINED, RC_EXISTS},
-                        {ssVolIsLog, ADM_LOGVOL_ALREADY_DEFINED, RC_EXISTS},
-                        {ssVolNotAvailable, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE},
-                        {ssVolNoRoom, ADM_VOLUME_HAS_NO_SPACE, RC_NOTAVAILABLE},
-                        {ssVolInUse, ADM_VOLUME_IN_USE, RC_INUSE},
-                        {ssVolTooLarge, ADM_OVERSIZE_VOLUME, RC_OVERSIZE_VOL}},
-                       volume.name);
+    if (rc) return refuse(cmd, rc, volume.name);
     if (txn.end() != tmOk) return admReply(cmd, admInternal);
     outTextf(cmd.out, ADM_VOL_STORAGE_DEFINED, volume.name, volume.pool, volume.className);
     return RC_OK;
@@ -92,6 +97,16 @@ static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std
     return RC_OK;
 }
 
+// The name is taken: by a volume, by one that is being made, or by some other file.
+static AdmRc refuseName(const admCmdDesc& cmd, const std::string& name)
+{
+    tmTxn txn(HERE);
+    if (const SsRc rc = txn ? ssCheckVolumeFree(txn, name, false) : ssNoMemory) return refuse(cmd, rc, name);
+    if (!fileExists(name) && !folderExists(name)) return refuse(cmd, ssVolInUse, name);
+    psTellFormatFault(cmd.out, name, FMT_EXISTS);
+    return refuse(cmd, ssVolNotAvailable, name);
+}
+
 // Several volumes get the given name with a number behind it, and pass over files that exist.
 static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
 {
@@ -101,7 +116,7 @@ static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
     for (std::uint32_t made = 0; made < definition.count; number++) {
         char suffix[4] = "";
         if (number == (definition.count > 1 ? mostNumbers : 1))
-            return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_NOT_AVAILABLE, base);
+            return definition.count > 1 ? refuse(cmd, ssVolNotAvailable, base) : refuseName(cmd, base);
         if (definition.count > 1) std::snprintf(suffix, sizeof suffix, "%03X", number);
         const auto file = std::make_shared<psVolumeFormat>(base + suffix, definition.megabytes);
         if (!file->isNew()) continue;
