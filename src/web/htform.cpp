@@ -70,7 +70,8 @@ void FormWriter::text(const IdField& field)
     html << ">";
 }
 
-// A keyword that need not be given has an empty choice, with which one that is set can be taken away.
+// A keyword that need not be given has an empty choice, with which one that is set can be taken away. A word has one
+// where the server does not know which of several is meant: nothing shall happen to the first of them by mistake.
 void FormWriter::list(const IdField& field)
 {
     constexpr std::size_t fewestRows = 2, mostRows = 6;
@@ -82,11 +83,14 @@ void FormWriter::list(const IdField& field)
     std::vector<std::string> choices = field.choices;
     if (!takesMany && !field.usual.empty() && std::find(choices.begin(), choices.end(), field.usual) == choices.end())
         choices.insert(choices.begin(), field.usual);
+    const bool isKeyword = field.parm.format == IdFormat::keyword;
     html << "<select id=\"" << page.fieldId() << "\" name=\"" << name << "\"";
+    if (!isKeyword) html << " required";
     if (takesMany)
         html << " multiple size=\"" << static_cast<int>(std::clamp(choices.size(), fewestRows, mostRows)) << "\"";
     html << ">";
-    if (!takesMany && field.parm.format == IdFormat::keyword) html << "<option value=\"\">-</option>";
+    if (!takesMany && (isKeyword || (field.usual.empty() && choices.size() > 1)))
+        html << "<option value=\"\">-</option>";
     for (const std::string& choice : choices) {
         html << "<option value=\"" << choice << "\"";
         if (isSelected(choice)) html << " selected";

@@ -1,5 +1,6 @@
 // What a browser asks for, and what it sends: the page for a path, and the commands of a form.
 #include <algorithm>
+#include <deque>
 
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
@@ -137,13 +138,17 @@ static void HtEventFrame(HtPage& page)
     page.beginLive();
     page.html << "<pre>";
     tmTxn txn(HERE);
-    const auto take = [&page](const IdRow& row) {
-        HtWriteSaid(page, row[0].value_or("") + "\n");
+    constexpr std::size_t most = 200; // a busy server says thousands
+    std::deque<std::string> lines;
+    const auto take = [&lines](const IdRow& row) {
+        lines.push_back(row[0].value_or(""));
+        if (lines.size() > most) lines.pop_front();
         return true;
     };
     if (txn)
         (void)IdExecSQL(txn, page.visitor.administrator(),
                         "SELECT MESSAGE FROM ACTLOG WHERE DATE_TIME>=CURRENT_TIMESTAMP - 10 MINUTES", take);
+    for (const std::string& line : lines) HtWriteSaid(page, line + "\n");
     page.html << "</pre>";
     page.endLive();
 }
@@ -266,6 +271,7 @@ static void leadToServer(HtOutput& output, const HtVisitor& visitor, const HtFor
 void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path, const HtForm& form)
 {
     if (form.get("$KEY") != visitor.formKey || visitor.formKey.empty()) {
+        if (const std::string sent = form.kept(); !sent.empty()) return HtResumeForm(output, visitor, HtForm(sent));
         HtPage page(output, visitor);
         return HtMessagePage(page, HT_NO_AUTH, HT_FOREIGN_FORM, "403 Forbidden");
     }

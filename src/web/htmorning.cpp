@@ -13,6 +13,7 @@ struct Source {
     const char* ofClass; // whose page tells more
     bool hasObjects;     // each has its own page; else they are looked for
     const char* select;
+    HtView all{}; // how that page begins with them
 };
 struct Question {
     Message<> title;
@@ -29,9 +30,11 @@ static const Question questions[] = {
        "SELECT ACTIVITY,ENTITY,START_TIME FROM SUMMARY WHERE START_TIME>=CURRENT_TIMESTAMP - 1 DAY AND "
        "SUCCESSFUL=NO"}}},
     {ID_NOT_BACKED_UP,
-     {{"NODE", true,
+     {{"NODE",
+       true,
        "SELECT NODE_NAME,CONTACT FROM NODES WHERE NODETYPE<>'SERVER' AND NODE_NAME NOT IN "
-       "(SELECT NODE_NAME FROM FILESPACES WHERE BACKUP_END>=CURRENT_TIMESTAMP - 1 DAY)"}}},
+       "(SELECT NODE_NAME FROM FILESPACES WHERE BACKUP_END>=CURRENT_TIMESTAMP - 1 DAY)",
+       {.order = "6"}}}},
     {ID_NEARLY_FULL,
      {{"STGPOOL", true,
        "SELECT STGPOOL_NAME,CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM STGPOOLS WHERE PCT_UTILIZED>=80"},
@@ -114,7 +117,8 @@ static void writeAnswer(HtPage& page, const Source& source, const Answer& answer
     page.html << "</table></div>";
     if (const int more = answer.count - static_cast<int>(answer.rows.size())) {
         page.html << "<p>";
-        page.link(HtContext().with(HtType::ofClass, source.ofClass), outGetMsgText(HT_MORE, more));
+        page.link(page.url(HtContextToUrl(HtContext().with(HtType::ofClass, source.ofClass)) + HtViewToUrl(source.all)),
+                  outGetMsgText(HT_MORE, more));
         page.html << "</p>";
     }
 }

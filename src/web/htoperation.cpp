@@ -5,11 +5,6 @@
 
 static void answerFor(HtPage& page, int rc) { return rc == tbNotFound ? Ht404Page(page) : HtErrorPage(page); }
 
-static std::string titleFor(const std::string& title, const std::string& object)
-{
-    return object.empty() ? title : title + ": " + object;
-}
-
 // ---- Operations ----------------------------------------------------------------------------------------------------
 
 // An object that has another name afterwards, or is gone, has no page to return to.
@@ -31,7 +26,7 @@ void HtOperationPage(HtPage& page, tmTxnDesc* txn)
     if (const int rc = idGetOp(txn, ofClass->name, page.at.last()->name, operation)) return answerFor(page, rc);
     const IdPlace place{page.visitor.administrator(), object, HtContext2ParentList(page.at)};
     if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return HtErrorPage(page);
-    page.begin(titleFor(idTitle(operation.title, operation.name), object));
+    page.begin(HtTitleFor(page, idTitle(operation.title, operation.name), object));
     GenerateForm(page, fields, page.at.without(isForObject && endsObject(fields) ? 2 : 1));
 }
 
@@ -111,7 +106,7 @@ static void writeSteps(HtPage& page, tmTxnDesc* txn, const Task& task)
         if (!fields.empty()) fields.push_back({IdOpParm{.name = "$COMMAND", .input = IdInput::command}, {}, {}});
         if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return HtErrorPage(page);
     }
-    page.begin(titleFor(idTitle(task.task.title, task.task.name), object));
+    page.begin(HtTitleFor(page, idTitle(task.task.title, task.task.name), object));
     if (task.task.intro) page.paragraph(Message<>{static_cast<std::uint16_t>(task.task.intro)});
     GenerateForm(page, fields, page.at.without(1));
 }

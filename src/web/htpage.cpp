@@ -1,6 +1,8 @@
 // What all pages look like.
 #include "web/htpage.h"
 
+#include <algorithm>
+
 #include "command/admsettings.h"
 #include "kernel/product.h"
 #include "messages/web.h"
@@ -25,10 +27,10 @@ static constexpr char style[] =
     "h1{font-size:1.35em;margin:.5em 0 .7em}h2{font-size:1.05em;margin:1.6em 0 .5em}"
     ".wide{overflow-x:auto}table{border-collapse:collapse}"
     "th,td{text-align:left;vertical-align:top;padding:.35em 1.2em .35em 0;border-bottom:1px solid #e8ebef}"
-    "th{font-weight:600;color:#4a5a6a}.number{text-align:right}"
+    "th{font-weight:600;color:#4a5a6a}.number{text-align:right}.time{white-space:nowrap}"
     ".field{display:flex;flex-wrap:wrap;gap:.2em 1em;margin:.5em 0}.field>label{flex:0 0 13em;font-weight:600;"
     "color:#4a5a6a;padding-top:.3em}form.search{display:flex;flex-wrap:wrap;gap:0 1em;align-items:center}"
-    "form.search label{flex:none}"
+    "form.search label{flex:none}form.search{margin-bottom:.8em}form.search button{margin:0}"
     "input,select,textarea{font:inherit;padding:.3em .5em;border:1px solid #b4bfca;border-radius:4px;"
     "max-width:100%;box-sizing:border-box}"
     "button,.button{font:inherit;display:inline-block;padding:.35em 1em;border:1px solid #1f3a55;border-radius:4px;"
@@ -172,7 +174,7 @@ public:
     void write(const HtContext& above, std::string_view group, std::size_t depth);
 
 private:
-    bool isOnPath(const HtContext& place) const;
+    bool isOnPath(const HtContext& place, const IdEntry& entry) const;
     void writeEntry(const HtContext& above, const IdEntry& entry, std::size_t depth);
 
     HtPage& page;
@@ -180,10 +182,18 @@ private:
 };
 } // namespace
 
-bool Tree::isOnPath(const HtContext& place) const
+// Some paths begin with a class, without the group in which it stands here.
+bool Tree::isOnPath(const HtContext& place, const IdEntry& entry) const
 {
     const std::string here = HtContextToUrl(page.at) + "/";
-    return here.starts_with(HtContextToUrl(place) + "/");
+    if (here.starts_with(HtContextToUrl(place) + "/")) return true;
+    const auto isFirst = [this](const IdEntry& one) {
+        return one.type == IdMember::ofClass && !page.at.path.empty() && page.at.path.front().name == one.name &&
+               page.at.path.front().type == HtType::ofClass;
+    };
+    std::vector<IdEntry> members;
+    if (entry.type == IdMember::group && idGetGroupMembers(txn, entry.name, members)) return false;
+    return isFirst(entry) || std::any_of(members.begin(), members.end(), isFirst);
 }
 
 void Tree::writeEntry(const HtContext& above, const IdEntry& entry, std::size_t depth)
@@ -193,14 +203,14 @@ void Tree::writeEntry(const HtContext& above, const IdEntry& entry, std::size_t 
     const std::string title = idTitle(entry.title, entry.name);
     page.html << "<li>";
     if (entry.type == IdMember::group) {
-        if (isOnPath(place))
+        if (isOnPath(place, entry))
             page.html << "<details open><summary>";
         else
             page.html << "<details><summary>";
         page.html << title << "</summary>";
         write(place, entry.name, depth + 1);
         page.html << "</details>";
-    } else if (isOnPath(place))
+    } else if (isOnPath(place, entry))
         page.html << "<a class=\"here\" href=\"" << page.url(place) << "\">" << title << "</a>";
     else
         page.link(place, title);

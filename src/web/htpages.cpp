@@ -11,6 +11,17 @@ static IdPlace placeOf(const HtPage& page, const std::string& object = {})
     return {page.visitor.administrator(), object, HtContext2ParentList(page.at), page.at.view};
 }
 
+std::string HtTitleFor(const HtPage& page, std::string title, const std::string& object)
+{
+    IdNames names = HtContext2ParentList(page.at);
+    if (!object.empty()) names.push_back(object);
+    for (const std::string& name : names) {
+        const char* between = ": ";
+        for (const std::string& key : idSplitName(name)) title += std::exchange(between, ", ") + key;
+    }
+    return title;
+}
+
 // ---- Parts of pages ------------------------------------------------------------------------------------------------
 
 static void writeHelp(HtPage& page, std::string file)
@@ -132,6 +143,8 @@ static void writeCell(HtPage& page, const IdHeading& heading, const std::string&
 {
     if (heading.isNumber)
         page.html << "<td class=\"number\">";
+    else if (heading.isTime)
+        page.html << "<td class=\"time\">";
     else
         page.html << "<td>";
     HtWriteSaid(page, value);
@@ -244,9 +257,8 @@ static void HtClassPage(HtPage& page, tmTxn& txn)
     const bool hasObjects = ofClass.openAction.empty();
     if (hasObjects && idClassQueryObjects(txn, ofClass, placeOf(page), objects) != IdRc::ok) return HtErrorPage(page);
 
-    std::string title = idTitle(ofClass.title, ofClass.name);
-    for (const std::string& parent : HtContext2ParentList(page.at)) title += ": " + parent;
-    page.begin(title, {.leadsToServers = ofClass.name == classOfServers});
+    page.begin(HtTitleFor(page, idTitle(ofClass.title, ofClass.name)),
+               {.leadsToServers = ofClass.name == classOfServers});
     writeHelp(page, ofClass.classHelp);
     if (!writeOperations(page, txn, ofClass.name, {})) return HtErrorPage(page);
     if (hasObjects) writeSearch(page, objects);
@@ -291,9 +303,8 @@ static void HtObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, c
     if (rc != IdRc::ok) return rc == IdRc::notFound ? Ht404Page(page) : HtErrorPage(page);
     if (ofClass.isComplex && idClassQueryContents(txn, ofClass.name, contents)) return HtErrorPage(page);
 
-    std::string title = idTitle(ofClass.title, ofClass.name);
-    for (const std::string& parent : HtContext2ParentList(page.at)) title += ": " + parent;
-    page.begin(object.empty() ? title : title + ": " + object, {.leadsToServers = ofClass.name == classOfServers});
+    page.begin(HtTitleFor(page, idTitle(ofClass.title, ofClass.name), object),
+               {.leadsToServers = ofClass.name == classOfServers});
     writeHelp(page, ofClass.objectHelp);
     if (!contents.empty()) writeEntries(page, object.empty() ? page.at.without(1) : page.at, contents);
     if (!writeOperations(page, txn, ofClass.name, object, attributes.isManaged)) return HtErrorPage(page);

@@ -4,6 +4,9 @@
 #include "web/htpage.h"
 #include "web/id.h"
 
+// With the objects above and this one after it, as people know them: "Delete: ALICE: /home".
+std::string HtTitleFor(const HtPage& page, std::string title, const std::string& object = {});
+
 // What the path names last: a group, a class, an object, an operation or a task.
 void HtElementPage(HtPage& page);
 void HtOperationPage(HtPage& page, tmTxnDesc* txn);

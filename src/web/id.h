@@ -55,6 +55,7 @@ struct IdGroup {
     std::string name{};
     std::uint32_t title = idNoTitle;
     std::string icon{}, help{};
+    bool isUnchanged = false; // the main group's: all definitions are those that have come with a server
 };
 struct IdGroupMember {
     std::string group{};
@@ -124,10 +125,12 @@ extern const Table<IdOpParm> idOpParms;
 extern const Table<IdTask> idTasks;
 extern const Table<IdTaskMember> idTaskMembers;
 
-// Start step, when the options want browsers served: a server without definitions gets those that come with it. 0, or
-// -1 after a message.
+// Start step, when the options want browsers served: a server without definitions gets those that come with it, as does
+// one whose definitions came with a server, perhaps an older one, and have not been changed. 0, or -1 after a message.
 int idInit();
 [[nodiscard]] int idDefineAll(tmTxnDesc* txn); // these; TbRc
+[[nodiscard]] int idDeleteAll(tmTxnDesc* txn); // TbRc
+[[nodiscard]] int idKeepAll(tmTxnDesc* txn);   // as somebody changes them; TbRc
 
 // One more than the highest; the first one gets 0. A list can be of one key column or two.
 template <typename Row, typename... Key>
@@ -208,7 +211,7 @@ struct IdObject {
 };
 struct IdHeading {
     std::string text;
-    bool isNumber = false;
+    bool isNumber = false, isTime = false;
 };
 struct IdObjects {
     IdNames parentClasses;           // for the parents of the objects

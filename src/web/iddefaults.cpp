@@ -5,6 +5,7 @@
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
+#include "messages/command.h"
 #include "messages/device.h"
 #include "messages/drm.h"
 #include "messages/inventory.h"
@@ -87,11 +88,12 @@ static IdOpParm newWord(Message<> title, std::uint32_t length, const char* usual
             .title = title.number};
 }
 
-static IdOpParm oneOf(Message<> title, const char* choices)
+static IdOpParm oneOf(Message<> title, const char* choices, const char* usual = "")
 {
     return {.name = "WORD",
             .input = IdInput::list,
             .value = choices,
+            .usual = usual,
             .format = IdFormat::positional,
             .title = title.number};
 }
@@ -160,9 +162,12 @@ static Class nodeClass()
             {"FILESPACE", "OCCUPANCY"}};
 }
 
+// Clients choose the names of filespaces, also such as "/data*", which would be a pattern in a command.
 static Class filespaceClass()
 {
     using enum IdOpKind;
+    static constexpr const char* number =
+        "SELECT FILESPACE_ID FROM FILESPACES WHERE NODE_NAME='$PARENT1' AND FILESPACE_NAME='$OBJECTNAME'";
     return {{.name = "FILESPACE",
              .title = ID_FILESPACES.number,
              .table = "FILESPACES",
@@ -170,27 +175,29 @@ static Class filespaceClass()
              .parentClasses = "NODE",
              .parentColumns = "NODE_NAME",
              .descriptions = "FILESPACE_TYPE,CAPACITY,PCT_UTIL,BACKUP_END"},
-            {{"DELETE", ID_OP_DELETE, forObject, policyRight, command("DELETE FILESPACE $PARENT1 $OBJECTNAME")}}};
+            {{"DELETE", ID_OP_DELETE, forObject, policyRight,
+              command("DELETE FILESPACE $PARENT1", {given(number), fixed("NAMETYPE", "FSID")})}}};
 }
 
 static Class backupSetClass()
 {
     using enum IdOpKind;
-    return {{.name = "BACKUPSET",
-             .title = ID_BACKUP_SETS.number,
-             .table = "BACKUPSETS",
-             .keys = "BACKUPSET_NAME",
-             .parentClasses = "NODE",
-             .parentColumns = "NODE_NAME",
-             .descriptions = "DATE_TIME,RETENTION,DEVCLASS,DESCRIPTION"},
-            {{"GENERATE", ID_OP_NEW, constructor, policyRight,
-              command("GENERATE BACKUPSET", {oneOf(HD_NODE_NAME, allNodes), newWord(HD_BACKUPSET_NAME, 30)})},
-             {"RETENTION", ID_OP_RETENTION, forObject, policyRight,
-              command("UPDATE BACKUPSET $PARENT1 $OBJECTNAME", {text("RETENTION", HD_RETENTION, 7)})},
-             {"DELETE", ID_OP_DELETE, forObject, policyRight, command("DELETE BACKUPSET $PARENT1 $OBJECTNAME")}},
-            {{"DEVCLASS", "SELECT DEVCLASS_NAME FROM DEVCLASSES WHERE DEVTYPE IS NOT NULL"},
-             {"RETENTION"},
-             {"DESCRIPTION"}}};
+    return {
+        {.name = "BACKUPSET",
+         .title = ID_BACKUP_SETS.number,
+         .table = "BACKUPSETS",
+         .keys = "BACKUPSET_NAME",
+         .parentClasses = "NODE",
+         .parentColumns = "NODE_NAME",
+         .descriptions = "DATE_TIME,RETENTION,DEVCLASS,DESCRIPTION"},
+        {{"GENERATE", ID_OP_NEW, constructor, policyRight,
+          command("GENERATE BACKUPSET", {oneOf(HD_NODE_NAME, allNodes, "$PARENT1"), newWord(HD_BACKUPSET_NAME, 30)})},
+         {"RETENTION", ID_OP_RETENTION, forObject, policyRight,
+          command("UPDATE BACKUPSET $PARENT1 $OBJECTNAME", {text("RETENTION", HD_RETENTION, 7)})},
+         {"DELETE", ID_OP_DELETE, forObject, policyRight, command("DELETE BACKUPSET $PARENT1 $OBJECTNAME")}},
+        {{"DEVCLASS", "SELECT DEVCLASS_NAME FROM DEVCLASSES WHERE DEVTYPE IS NOT NULL"},
+         {"RETENTION"},
+         {"DESCRIPTION"}}};
 }
 
 static Class occupancyClass()
@@ -198,10 +205,10 @@ static Class occupancyClass()
     return {{.name = "OCCUPANCY",
              .title = ID_OCCUPANCY.number,
              .table = "OCCUPANCY",
-             .keys = "FILESPACE_NAME,STGPOOL_NAME",
+             .keys = "FILESPACE_NAME,STGPOOL_NAME,TYPE",
              .parentClasses = "NODE",
              .parentColumns = "NODE_NAME",
-             .descriptions = "TYPE,NUM_FILES,PHYSICAL_MB,LOGICAL_MB"}};
+             .descriptions = "NUM_FILES,PHYSICAL_MB,LOGICAL_MB"}};
 }
 
 static Class adminClass()
@@ -269,7 +276,7 @@ static Class policySetClass()
              .parentColumns = "DOMAIN_NAME",
              .descriptions = "DEFMGMTCLASS,DESCRIPTION"},
             {{"DEFINE", ID_OP_NEW_SET, constructor, policyRight,
-              command("DEFINE POLICYSET", {oneOf(HD_DOMAIN_NAME, allDomains), newWord(HD_SET_NAME, 30)})},
+              command("DEFINE POLICYSET", {oneOf(HD_DOMAIN_NAME, allDomains, "$PARENT1"), newWord(HD_SET_NAME, 30)})},
              {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight, command("UPDATE POLICYSET $PARENT1 $OBJECTNAME")},
              {"VALIDATE", ID_OP_VALIDATE, forObject, policyRight, command("VALIDATE POLICYSET $PARENT1 $OBJECTNAME")},
              {"ACTIVATE", ID_OP_ACTIVATE, forObject, policyRight, command("ACTIVATE POLICYSET $PARENT1 $OBJECTNAME")},
@@ -340,33 +347,49 @@ static Class copyGroupClass(bool isBackup)
 static Class scheduleClass()
 {
     using enum IdOpKind;
-    return {{.name = "SCHEDULE",
-             .title = ID_SCHEDULES.number,
-             .table = "CLIENT_SCHEDULES",
-             .keys = "SCHEDULE_NAME",
-             .parentClasses = "DOMAIN",
-             .parentColumns = "DOMAIN_NAME",
-             .descriptions = "ACTION,STARTDATE,STARTTIME,PERIOD,PERUNITS,DESCRIPTION"},
-            {{"DEFINE", ID_OP_NEW_SCHEDULE, constructor, policyRight,
-              command("DEFINE SCHEDULE", {oneOf(HD_DOMAIN_NAME, allDomains), newWord(HD_SCHEDULE_NAME, 30)})},
-             {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight, command("UPDATE SCHEDULE $PARENT1 $OBJECTNAME")},
-             {"ASSOCIATE", ID_OP_ASSOCIATE, forObject, policyRight,
-              command("DEFINE ASSOCIATION $PARENT1 $OBJECTNAME",
-                      {oneOf(HD_NODE_NAME, "SELECT NODE_NAME FROM NODES WHERE DOMAIN_NAME='$PARENT1'")})},
-             {"DELETE", ID_OP_DELETE, forUnmanaged, policyRight, command("DELETE SCHEDULE $PARENT1 $OBJECTNAME")}},
-            {{"DESCRIPTION"},
-             {"ACTION", "(INCREMENTAL,SELECTIVE,ARCHIVE,RESTORE,RETRIEVE,COMMAND,MACRO)"},
-             {"OBJECTS"},
-             {"OPTIONS"},
-             {"STARTDATE"},
-             {"STARTTIME"},
-             {"DURATION"},
-             {"DURUNITS", "(MINUTES,HOURS,DAYS,INDEFINITE)"},
-             {"PERIOD"},
-             {"PERUNITS", periods},
-             {"DAYOFWEEK"},
-             {"PRIORITY"},
-             {"EXPIRATION"}}};
+    return {
+        {.name = "SCHEDULE",
+         .isComplex = true,
+         .title = ID_SCHEDULES.number,
+         .table = "CLIENT_SCHEDULES",
+         .keys = "SCHEDULE_NAME",
+         .parentClasses = "DOMAIN",
+         .parentColumns = "DOMAIN_NAME",
+         .descriptions = "ACTION,STARTDATE,STARTTIME,PERIOD,PERUNITS,DESCRIPTION"},
+        {{"DEFINE", ID_OP_NEW_SCHEDULE, constructor, policyRight,
+          command("DEFINE SCHEDULE", {oneOf(HD_DOMAIN_NAME, allDomains, "$PARENT1"), newWord(HD_SCHEDULE_NAME, 30)})},
+         {"UPDATE", ID_OP_CHANGE, forUnmanaged, policyRight, command("UPDATE SCHEDULE $PARENT1 $OBJECTNAME")},
+         {"ASSOCIATE", ID_OP_ASSOCIATE, forObject, policyRight,
+          command("DEFINE ASSOCIATION $PARENT1 $OBJECTNAME",
+                  {oneOf(HD_NODE_NAME, "SELECT NODE_NAME FROM NODES WHERE DOMAIN_NAME='$PARENT1'")})},
+         {"DELETE", ID_OP_DELETE, forUnmanaged, policyRight, command("DELETE SCHEDULE $PARENT1 $OBJECTNAME")}},
+        {{"DESCRIPTION"},
+         {"ACTION", "(INCREMENTAL,SELECTIVE,ARCHIVE,RESTORE,RETRIEVE,COMMAND,MACRO)"},
+         {"OBJECTS"},
+         {"OPTIONS"},
+         {"STARTDATE"},
+         {"STARTTIME"},
+         {"DURATION"},
+         {"DURUNITS", "(MINUTES,HOURS,DAYS,INDEFINITE)"},
+         {"PERIOD"},
+         {"PERUNITS", periods},
+         {"DAYOFWEEK"},
+         {"PRIORITY"},
+         {"EXPIRATION"}},
+        {"ASSOCIATION"}};
+}
+
+static Class associationClass()
+{
+    return {{.name = "ASSOCIATION",
+             .title = HD_ASSOC_NODES.number,
+             .table = "ASSOCIATIONS",
+             .keys = "NODE_NAME",
+             .parentClasses = "DOMAIN,SCHEDULE",
+             .parentColumns = "DOMAIN_NAME,SCHEDULE_NAME",
+             .descriptions = "CHG_TIME,CHG_ADMIN"},
+            {{"DELETE", ID_OP_DISSOCIATE, IdOpKind::forObject, policyRight,
+              command("DELETE ASSOCIATION $PARENT1 $PARENT2 $OBJECTNAME")}}};
 }
 
 // ---- Storage -------------------------------------------------------------------------------------------------------
@@ -417,7 +440,7 @@ static Class volumeClass()
              .parentColumns = "STGPOOL_NAME",
              .descriptions = "DEVCLASS_NAME,EST_CAPACITY_MB,PCT_UTILIZED,STATUS,ACCESS"},
             {{"DEFINE", ID_OP_NEW_VOLUME, constructor, storageRight,
-              command("DEFINE VOLUME", {oneOf(HD_STGPOOL_NAME, allPools), newWord(HD_VOL_NAME, 255),
+              command("DEFINE VOLUME", {oneOf(HD_STGPOOL_NAME, allPools, "$PARENT1"), newWord(HD_VOL_NAME, 255),
                                         text("FORMATSIZE", HD_CAPACITY, 10)})},
              {"UPDATE", ID_OP_CHANGE, forObject, storageRight, command("UPDATE VOLUME $OBJECTNAME")},
              {"CONTENT", ID_OP_CONTENT, forObject, idAnybody, command("QUERY CONTENT $OBJECTNAME")},
@@ -484,12 +507,15 @@ static Class scriptClass()
              .title = ID_SCRIPTS.number,
              .table = "SCRIPT_NAMES",
              .keys = "NAME",
-             .textLines = "SELECT COMMAND FROM SCRIPTS WHERE NAME='$OBJECTNAME'",
+             .textLines = "SELECT CAST(LINE AS VARCHAR(9))||'  '||COMMAND FROM SCRIPTS WHERE NAME='$OBJECTNAME' AND "
+                          "LINE>0",
              .descriptions = "DESCRIPTION,CHG_TIME,CHG_ADMIN"},
             {{"DEFINE", ID_OP_NEW_SCRIPT, constructor, idOperator | idPolicy | idStorage,
-              command("DEFINE SCRIPT", {newWord(ID_SCRIPTS, 30), newWord(HD_COMMAND, 1200)})},
+              command("DEFINE SCRIPT", {newWord(HD_NAME, 30), newWord(HD_COMMAND, 1200)})},
              {"UPDATE", ID_OP_CHANGE, forUnmanaged, idOperator | idPolicy | idStorage,
               command("UPDATE SCRIPT $OBJECTNAME")},
+             {"LINE", ID_OP_LINE, forUnmanaged, idOperator | idPolicy | idStorage,
+              command("UPDATE SCRIPT $OBJECTNAME", {newWord(HD_COMMAND, 1200), text("LINE", HD_LINE, 6)})},
              {"RUN", ID_OP_RUN, forObject, idAnybody, command("RUN $OBJECTNAME")},
              {"DELETE", ID_OP_DELETE, forUnmanaged, idOperator | idPolicy | idStorage,
               command("DELETE SCRIPT $OBJECTNAME")}},
@@ -557,7 +583,9 @@ static Class adminScheduleClass()
               command("DEFINE SCHEDULE", {newWord(HD_SCHEDULE_NAME, 30), type})},
              {"UPDATE", ID_OP_CHANGE, forUnmanaged, idSystem, command("UPDATE SCHEDULE $OBJECTNAME", {type})},
              {"START", ID_OP_CHANGE, forManaged, idSystem, // all that a managed server may choose
-              command("UPDATE SCHEDULE $OBJECTNAME", {type, choice("ACTIVE", HD_SCHCMD_ACTIVE, yesNo)})},
+              command("UPDATE SCHEDULE $OBJECTNAME",
+                      {type, choice("ACTIVE", HD_SCHCMD_ACTIVE, yesNo,
+                                    "SELECT ACTIVE FROM ADMIN_SCHEDULES WHERE SCHEDULE_NAME='$OBJECTNAME'")})},
              {"DELETE", ID_OP_DELETE, forUnmanaged, idSystem, command("DELETE SCHEDULE $OBJECTNAME", {type})}},
             {{"CMD", "", "COMMAND"},
              {"ACTIVE", yesNo, "ACTIVE", "YES"},
@@ -593,6 +621,7 @@ static Class libraryClass()
 {
     using enum IdOpKind;
     return {{.name = "LIBRARY",
+             .isComplex = true,
              .title = ID_LIBRARIES.number,
              .table = "LIBRARIES",
              .keys = "LIBRARY_NAME",
@@ -605,7 +634,36 @@ static Class libraryClass()
              {"AUTOLABEL", "(YES,NO,OVERWRITE)"},
              {"RELABELSCRATCH", yesNo},
              {"RESETDRIVES", yesNo},
-             {"PRIMARYLIBMANAGER", "SELECT SERVER_NAME FROM SERVERS", "PRIMARY_LIB_MGR"}}};
+             {"PRIMARYLIBMANAGER", "SELECT SERVER_NAME FROM SERVERS", "PRIMARY_LIB_MGR"}},
+            {"LIBVOLUME"}};
+}
+
+static Class libraryVolumeClass()
+{
+    using enum IdOpKind;
+    const IdOpParm search = choice("SEARCH", ID_SEARCH_LIBRARY, "(YES,NO,BULK)", "YES");
+    const IdOpParm volumes = text("VOLLIST", ID_VOLUMES, 1024);
+    return {
+        {.name = "LIBVOLUME",
+         .title = ID_LIBRARY_VOLUMES.number,
+         .table = "LIBVOLUMES",
+         .keys = "VOLUME_NAME",
+         .parentClasses = "LIBRARY",
+         .parentColumns = "LIBRARY_NAME",
+         .descriptions = "STATUS,OWNER,LAST_USE,HOME_ELEMENT"},
+        {{"CHECKIN", ID_OP_CHECKIN, constructor, storageRight,
+          command("CHECKIN LIBVOLUME $PARENT1",
+                  {choice("STATUS", HD_LIBVOL_STATUS, "(SCRATCH,PRIVATE,CLEANER)", "SCRATCH"), search, volumes,
+                   choice("CHECKLABEL", ID_CHECK_LABEL, "(YES,NO,BARCODE)", "YES")})},
+         {"LABEL", ID_OP_LABEL, constructor, storageRight,
+          command("LABEL LIBVOLUME $PARENT1",
+                  {search, volumes, choice("LABELSOURCE", ID_LABEL_SOURCE, "(BARCODE,VOLLIST,PROMPT)"),
+                   choice("CHECKIN", ID_OP_CHECKIN, "(SCRATCH,PRIVATE)")})},
+         {"UPDATE", ID_OP_CHANGE, forObject, storageRight, command("UPDATE LIBVOLUME $PARENT1 $OBJECTNAME")},
+         {"CHECKOUT", ID_OP_CHECKOUT, forObject, storageRight,
+          command("CHECKOUT LIBVOLUME $PARENT1 $OBJECTNAME", {choice("CHECKLABEL", ID_CHECK_LABEL, yesNo, "YES"),
+                                                              choice("REMOVE", ID_TO_PORT, "(BULK,YES,NO)", "BULK")})}},
+        {{"STATUS", "(Scratch,Private,Cleaner)"}}};
 }
 
 static Class driveClass()
@@ -674,15 +732,34 @@ static Class describedClass(const char* name, Message<> title, const char* table
 {
     using enum IdOpKind;
     const auto begin = [name](const char* verb) { return verb + std::string(" ") + name; };
+    const Message<> label{static_cast<std::uint16_t>(idColumnTitle(table, key))};
     return {{.name = name,
              .title = title.number,
              .table = table,
              .keys = key,
              .descriptions = std::string("DESCRIPTION") + more},
-            {{"DEFINE", ID_OP_NEW, constructor, right, command(begin("DEFINE"), {newWord(title, 64)})},
+            {{"DEFINE", ID_OP_NEW, constructor, right, command(begin("DEFINE"), {newWord(label, 64)})},
              {"UPDATE", ID_OP_CHANGE, forUnmanaged, right, command(begin("UPDATE") + " $OBJECTNAME")},
              {"DELETE", ID_OP_DELETE, forUnmanaged, right, command(begin("DELETE") + " $OBJECTNAME")}},
             {{"DESCRIPTION"}}};
+}
+
+static Class optionSetClass()
+{
+    Class set = describedClass("CLOPTSET", ID_OPTION_SETS, "CLOPTSETS", "OPTIONSET_NAME", policyRight);
+    set.row.textLines = "SELECT OPTION_NAME||' ('||CAST(SEQNUMBER AS VARCHAR(10))||')  '||OPTION_VALUE FROM CLIENTOPTS "
+                        "WHERE OPTIONSET_NAME='$OBJECTNAME'";
+    set.operations.push_back(
+        {"ADD", ID_OP_INCLUDE, IdOpKind::forUnmanaged, policyRight,
+         command("DEFINE CLIENTOPT $OBJECTNAME", {newWord(HD_OPTION_NAME, 64), newWord(HD_OPTION_VALUE, 1024),
+                                                  choice("FORCE", HD_FORCE, yesNo, "NO")})});
+    set.operations.push_back(
+        {"TAKE", ID_OP_EXCLUDE, IdOpKind::forUnmanaged, policyRight,
+         command(
+             "DELETE CLIENTOPT $OBJECTNAME",
+             {oneOf(HD_OPTION_NAME, "SELECT DISTINCT OPTION_NAME FROM CLIENTOPTS WHERE OPTIONSET_NAME='$OBJECTNAME'"),
+              text("SEQNUMBER", HD_SEQNUMBER, 10)})});
+    return set;
 }
 
 static Class subscriptionClass()
@@ -704,7 +781,22 @@ static Class subscriptionClass()
 static Class profileClass()
 {
     Class profile = describedClass("PROFILE", ID_PROFILES, "PROFILES", "PROFILE_NAME", idSystem);
+    const auto objects = [](const char* verb) -> Parms {
+        return {word(verb),
+                word("PROFASSOCIATION"),
+                given("$OBJECTNAME"),
+                many("ADMINS", ID_ADMINS, "SELECT ADMIN_NAME FROM ADMINS"),
+                many("DOMAINS", ID_DOMAINS, allDomains),
+                many("ADSCHEDS", ID_ADMIN_SCHEDULES, "SELECT SCHEDULE_NAME FROM ADMIN_SCHEDULES"),
+                many("SCRIPTS", ID_SCRIPTS, "SELECT NAME FROM SCRIPT_NAMES"),
+                many("CLOPTSETS", ID_OPTION_SETS, "SELECT OPTIONSET_NAME FROM CLOPTSETS"),
+                many("SERVERS", ID_SERVERS, "SELECT SERVER_NAME FROM SERVERS")};
+    };
     profile.row.name = "PROFILE_CM"; // only a configuration manager has them
+    profile.row.textLines = "SELECT CAST(ASSOC_OBJECT AS VARCHAR(30))||'  '||OBJECT_NAME FROM PROF_ASSOCIATIONS WHERE "
+                            "PROFILE_NAME='$OBJECTNAME'";
+    profile.operations.push_back({"ADD", ID_OP_INCLUDE, IdOpKind::forObject, idSystem, objects("DEFINE")});
+    profile.operations.push_back({"TAKE", ID_OP_EXCLUDE, IdOpKind::forObject, idSystem, objects("DELETE")});
     return profile;
 }
 
@@ -732,6 +824,7 @@ static std::vector<Class> allClasses()
             copyGroupClass(true),
             copyGroupClass(false),
             scheduleClass(),
+            associationClass(),
             poolClass(),
             volumeClass(),
             deviceClass(),
@@ -742,9 +835,10 @@ static std::vector<Class> allClasses()
             adminScheduleClass(),
             serverClass(),
             libraryClass(),
+            libraryVolumeClass(),
             driveClass(),
             pathClass(),
-            describedClass("CLOPTSET", ID_OPTION_SETS, "CLOPTSETS", "OPTIONSET_NAME", policyRight),
+            optionSetClass(),
             profileClass(),
             subscriptionClass(),
             moverClass(),
@@ -877,7 +971,7 @@ static int defineClass(tmTxnDesc* txn, const Class& one)
 
 static int defineGroup(tmTxnDesc* txn, const Group& group)
 {
-    if (const int rc = idGroups.insert(txn, {group.name, group.title.number, {}, {}})) return rc;
+    if (const int rc = idGroups.insert(txn, {group.name, group.title.number, {}, {}, true})) return rc;
     std::uint32_t sequence = 0;
     for (const auto& [name, type] : group.members)
         if (const int rc = idGroupMembers.insert(txn, {group.name, sequence++, name, type})) return rc;
@@ -899,6 +993,10 @@ int idInit()
     tmTxn txn(HERE);
     IdGroup main;
     int rc = txn ? idGetGroup(txn, idMainGroup, main) : int{tbNoMemory};
+    if (rc == tbOk && main.isUnchanged) {
+        const int cleared = idDeleteAll(txn);
+        rc = cleared ? cleared : int{tbNotFound};
+    }
     if (rc == tbNotFound) rc = idDefineAll(txn);
     if (rc == tbOk) rc = txn.end();
     if (rc) outMsgf(HT_RUN_IDL); // browsers can still give commands

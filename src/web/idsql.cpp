@@ -346,7 +346,8 @@ IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& 
     int shown = parentCount + keyCount + select.add(idList(ofClass.descriptions));
     if (idIsManagedServer(txn)) shown += select.add(IdNames{profileColumn});
     for (const SqlColumnDesc* const column : select.columns)
-        objects.headings.push_back({headingOf(*column), column->type.isNumber()});
+        objects.headings.push_back(
+            {headingOf(*column), column->type.isNumber(), column->type.code == SqlTypeCode::timestamp});
     select.find(place.view.find);
     const SqlColumnDesc& first = *select.columns.front();
     objects.areEvents = first.type.code == SqlTypeCode::timestamp;

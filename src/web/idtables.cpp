@@ -7,7 +7,7 @@
 const Table<IdGroup> idGroups{
     "Interface.Groups",
     1,
-    {&IdGroup::name, &IdGroup::title, &IdGroup::icon, &IdGroup::help, nullptr, nullptr, nullptr}};
+    {&IdGroup::name, &IdGroup::title, &IdGroup::icon, &IdGroup::help, &IdGroup::isUnchanged, nullptr, nullptr}};
 const Table<IdGroupMember> idGroupMembers{"Interface.GroupMembers",
                                           2,
                                           {&IdGroupMember::group, &IdGroupMember::sequence, &IdGroupMember::name,
@@ -41,6 +41,32 @@ const Table<IdTaskMember> idTaskMembers{"Interface.TaskMembers",
                                         2,
                                         {&IdTaskMember::task, &IdTaskMember::sequence, &IdTaskMember::name,
                                          &IdTaskMember::type, nullptr, nullptr, nullptr, nullptr}};
+
+template <typename Row> static int clear(tmTxnDesc* txn, const Table<Row>& table)
+{
+    int rc;
+    std::vector<Row> rows;
+    for (const Row& row : table.scan(txn, rc)) rows.push_back(row);
+    for (const Row& row : rows)
+        if (!rc) rc = table.remove(txn, row);
+    return rc;
+}
+
+int idDeleteAll(tmTxnDesc* txn)
+{
+    int rc = tbOk;
+    const auto clearAll = [&](const auto&... tables) { (void)((rc = clear(txn, tables), rc == tbOk) && ...); };
+    clearAll(idGroups, idGroupMembers, idClasses, idClassContents, idClassOps, idOpParms, idTasks, idTaskMembers);
+    return rc;
+}
+
+int idKeepAll(tmTxnDesc* txn)
+{
+    IdGroup main;
+    const int rc = idGetGroup(txn, idMainGroup, main);
+    if (rc || !std::exchange(main.isUnchanged, false)) return rc == tbNotFound ? int{tbOk} : rc;
+    return idGroups.update(txn, main, &IdGroup::isUnchanged);
+}
 
 std::vector<std::string> idList(std::string_view list)
 {

@@ -1,5 +1,6 @@
 // Administration by a browser, over real connections.
 #include "command/admadmin.h"
+#include "inventory/imfs.h"
 #include "messages/command.h"
 #include "messages/session.h"
 #include "messages/web.h"
@@ -13,6 +14,7 @@
 #include "support/server.h"
 #include "web/htauth.h"
 #include "web/html.h"
+#include "web/id.h"
 
 static int freePort()
 {
@@ -166,6 +168,14 @@ TEST_F(Browser, FormsShowWhatIsSetAndChangeWhatDiffers)
     EXPECT_EQ(joe.run("SELECT PASSEXP, BACKDELETE FROM NODES WHERE CONTACT IS NULL").rows,
               (std::vector<std::vector<std::string>>{{"77", "YES"}}));
 
+    // A new one belongs where somebody stands; elsewhere he must say it.
+    joe.run("DEFINE DOMAIN FIRST");
+    const auto domains = [this](const char* place) {
+        return between(get(place + std::string("/class/POLICYSET/operation/DEFINE")), "<select", "</select>");
+    };
+    EXPECT_NE(domains("/class/DOMAIN/object/STANDARD").find("value=\"STANDARD\" selected"), std::string::npos);
+    EXPECT_NE(domains("").find("<option value=\"\">"), std::string::npos);
+
     // What is above the class's own parents says nothing about its objects.
     const std::string far = get("/class/NODE/object/ANN/class/DOMAIN/object/STANDARD/class/POLICYSET/object/STANDARD/"
                                 "operation/UPDATE");
@@ -181,6 +191,13 @@ TEST_F(Browser, AFormThatFailsOrComesTooLateIsNotLost)
     EXPECT_NE(failed.find("value=\"room 7\""), std::string::npos) << failed;
     EXPECT_EQ(failed.find("hushhush"), std::string::npos);
 
+    const std::string former = key;
+    signOn("joe", "joes"); // in another window
+    const std::string own = std::exchange(key, former), open = give(form);
+    key = own;
+    EXPECT_NE(open.find(outGetMsgText(HT_SEND_AGAIN)), std::string::npos) << open;
+    EXPECT_NE(open.find("value=\"room 7\""), std::string::npos);
+
     clockJump(601);
     const std::string late = give(form);
     std::string waiting = between(late, "name=\"$SENT\" value=\"", "\"");
@@ -191,6 +208,52 @@ TEST_F(Browser, AFormThatFailsOrComesTooLateIsNotLost)
     EXPECT_NE(again.find("Set-Cookie: "), std::string::npos);
     EXPECT_NE(again.find("value=\"room 7\""), std::string::npos) << again;
     clockJump(-601);
+}
+
+TEST_F(Browser, DeletesTheFilespaceOfThePageWhateverItsNameIs)
+{
+    signOn("joe", "joes");
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    joe.run("REGISTER NODE ANN secretword USERID=NONE");
+    tmTxn txn(HERE);
+    for (const char* const name : {"/data*", "/data1", "/data,1"}) {
+        Filespace fs{.node = admGetNodeId("ANN").value_or(0), .name = name};
+        EXPECT_EQ(imAddFs(txn, fs), imOk);
+    }
+    EXPECT_EQ(txn.end(), tmOk);
+    const auto left = [&joe] { return joe.run("SELECT FILESPACE_NAME FROM FILESPACES").rows; };
+    for (const char* const name : {"%2Fdata%2A", "%2Fdata%5C%2C1"}) {
+        const std::size_t before = left().size();
+        std::string form =
+                        get(std::string("/class/NODE/object/ANN/class/FILESPACE/object/") + name + "/operation/DELETE"),
+                    fields = "WAIT=YES";
+        for (std::size_t at; (at = form.find("type=\"hidden\" name=\"")) != std::string::npos;) {
+            form.erase(0, at + 1);
+            const std::string field = between(form, "name=\"", "\"");
+            if (field != "$KEY") fields += "&" + field + "=" + HtConvertToURLFormat(between(form, "value=\"", "\""));
+        }
+        give(fields);
+        EXPECT_EQ(left().size(), before - 1) << fields;
+    }
+    EXPECT_EQ(left(), (std::vector<std::vector<std::string>>{{"/data1"}}));
+}
+
+TEST_F(Browser, DefinitionsAreRenewedUntilSomebodyChangesThem)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    const auto titleAfterStart = [] {
+        tmTxn txn(HERE);
+        IdClass ofNodes{.name = "NODE", .title = ID_POOLS.number}; // as a server of another level has called them
+        EXPECT_EQ(idClasses.update(txn, ofNodes, &IdClass::title), 0);
+        EXPECT_EQ(txn.end(), tmOk);
+        EXPECT_EQ(idInit(), 0);
+        tmTxn after(HERE);
+        EXPECT_EQ(idClassQuery(after, "NODE", ofNodes), 0);
+        return ofNodes.title;
+    };
+    EXPECT_EQ(titleAfterStart(), ID_NODES.number);
+    joe.run("DDEFINE GROUP MINE TITLE=21005");
+    EXPECT_EQ(titleAfterStart(), ID_POOLS.number);
 }
 
 TEST_F(Browser, FindsAndOrdersWhatListsShow)

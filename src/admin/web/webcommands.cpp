@@ -95,7 +95,9 @@ static AdmRc store(const admCmdDesc& cmd, const Stored& stored, const std::funct
 {
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         const AdmRc fault = check ? check(change) : RC_OK;
-        return fault ? fault : tellResult(cmd, stored, insert(change));
+        if (fault) return fault;
+        const int failed = idKeepAll(change);
+        return tellResult(cmd, stored, failed ? failed : insert(change));
     });
     if (rc == RC_OK && !isQuiet) outPrintf(cmd.out, "%s: %s~", cmd.name.c_str(), stored.done.c_str());
     return rc;
@@ -453,22 +455,10 @@ static AdmRc idSetQuietMode(admCmdDesc& cmd)
     return RC_OK;
 }
 
-template <typename Row> static int clear(tmTxnDesc* txn, const Table<Row>& table)
-{
-    int rc;
-    std::vector<Row> rows;
-    for (const Row& row : table.scan(txn, rc)) rows.push_back(row);
-    for (const Row& row : rows)
-        if (!rc) rc = table.remove(txn, row);
-    return rc;
-}
-
 static AdmRc idDeleteAllObjects(admCmdDesc& cmd)
 {
     return admChange(cmd, [&cmd](AdmChange& change) {
-        int rc = tbOk;
-        const auto clearAll = [&](const auto&... tables) { (void)((rc = clear(change, tables), rc == tbOk) && ...); };
-        clearAll(idGroups, idGroupMembers, idClasses, idClassContents, idClassOps, idOpParms, idTasks, idTaskMembers);
+        const int rc = idDeleteAll(change);
         return rc ? admReply(cmd, admAnswerOfTable(rc)) : AdmRc{RC_OK};
     });
 }
