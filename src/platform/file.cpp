@@ -447,7 +447,12 @@ std::string folderCurrent()
     return getcwd(path, sizeof path) ? path : "";
 }
 
-std::string folderOfProgram() { return folderOf(fileResolve("/proc/self/exe")); }
+std::string folderOfProgram()
+{
+    char path[PATH_MAX]; // as it was at the start: an upgrade can have replaced the file
+    const ssize_t size = readlink("/proc/self/exe", path, sizeof path);
+    return folderOf(std::string(path, size > 0 ? static_cast<std::size_t>(size) : 0));
+}
 
 std::string fileErrorText(int error)
 {

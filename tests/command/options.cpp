@@ -15,6 +15,9 @@ protected:
         EXPECT_EQ(fileReplace(folder / "registry", "[Server/one]\nPath = " + folder.path() + "\n"), 0);
         EXPECT_EQ(psOpenRegistry(folder / "registry"), 0);
         psSetInstance(InstanceKind::server, "one");
+        for (const OptionRow& row : optTable()) // the components of earlier tests have ended
+            if (NumberOption* const* const number = std::get_if<NumberOption*>(&row.field))
+                optOnChange(**number, [](std::int64_t) { return 0; });
     }
     ~Options() override { optSetDefaults(); }
 

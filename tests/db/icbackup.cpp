@@ -7,6 +7,7 @@
 #include "db/db_private.h"
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
+#include "kernel/pkthread.h"
 #include "platform/file.h"
 #include "platform/pointcontrol.h"
 #include "start/engine.h"
@@ -72,6 +73,11 @@ public:
     {
         ends = true;
         for (std::thread& thread : threads) thread.join();
+    }
+    void awaitMore() const // of each
+    {
+        for (const auto& done : committed)
+            for (const std::uint32_t enough = done + 50 * 30; done < enough;) pkDelayThread(1);
     }
     std::array<std::atomic<std::uint32_t>, writers> committed{}; // keys below it: every third one is gone again
 
@@ -187,12 +193,12 @@ TEST(DatabaseBackup, WhatWasCommittedBeforeItsEndComesBackWhole)
         };
         full.atPages = note(atFull);
         changes.atPages = note(atChanges);
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        working.awaitMore();
         ASSERT_EQ(backUp(IcBackupType::incremental, full), icFullRequired);
         ASSERT_EQ(backUp(IcBackupType::full, full), icOk);
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        working.awaitMore();
         ASSERT_EQ(backUp(IcBackupType::incremental, changes), icOk);
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        working.awaitMore();
     }
     EXPECT_GT(atFull[0], 0u);
     EXPECT_GT(atChanges[0], atFull[0]);

@@ -363,6 +363,13 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
     command("define stgpool briefpool brief maxscratch=3");
     command("update copygroup standard standard standard destination=briefpool");
     command("activate policyset standard standard");
+    const auto isDismounted = [this] { // the volume that was mounted last; the drive had another one before
+        unsigned last = 0;
+        for (const ToldMessage& each : server.messages())
+            if (each.number == MOUNT_COMPLETE_DRIVE.number || each.number == MMS_VOLUME_DISMOUNTED.number)
+                last = each.number;
+        return last == MMS_VOLUME_DISMOUNTED.number;
+    };
     for (const auto& [keeps, mounts] : {std::pair("no", 3u), {"yes", 1u}}) {
         command(std::string("update node ann keepmp=") + keeps);
         NodeClient keeper = enter();
@@ -370,7 +377,7 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
         for (unsigned i = 0; i < 3; i++) {
             ASSERT_TRUE(keeper.send(VB_BeginTxn) && store(keeper, "/kept", small));
             EXPECT_EQ(keeper.endTxn(), nodeOk);
-            EXPECT_TRUE(mounts == 1 || untilTrue([&] { return server.count(MMS_VOLUME_DISMOUNTED) > i; }));
+            EXPECT_TRUE(mounts == 1 || untilTrue(isDismounted));
         }
         EXPECT_EQ(server.count(MOUNT_COMPLETE_DRIVE), mounts) << keeps;
         EXPECT_EQ(fetch(ann, objectIdOf(ann, "/kept")), small);

@@ -1,5 +1,6 @@
 // What only a storage agent knows: changes that fail later, a server that goes and comes back, ids from elsewhere.
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -91,11 +92,11 @@ TEST(Remote, WorkFailsWhileTheServerIsAwayAndGoesOnWhenItIsBack)
 }
 
 // In a process that has no threads yet.
-static pid_t startAgentWithWork(int port, int ready)
+static pid_t startAgentWithWork(const TestFolder& folder, int port, int ready)
 {
     const pid_t agent = fork();
     if (agent != 0) return agent;
-    const TestFolder folder;
+    prctl(PR_SET_PDEATHSIG, SIGKILL); // it does not outlive a test that fails
     std::uint16_t number = 0;
     EXPECT_EQ(read(port, &number, sizeof number), static_cast<ssize_t>(sizeof number));
     TestAgent::connect(std::to_string(number), folder);
@@ -109,9 +110,10 @@ static pid_t startAgentWithWork(int port, int ready)
 
 TEST(Remote, AnAgentThatIsKilledLeavesNothing)
 {
+    const TestFolder folder;
     int down[2], up[2];
     ASSERT_EQ(pipe(down) + pipe(up), 0);
-    const pid_t agent = startAgentWithWork(down[0], up[1]);
+    const pid_t agent = startAgentWithWork(folder, down[0], up[1]);
     TestServer server;
     TestAgent::define(server);
     const auto port = static_cast<std::uint16_t>(server.port);

@@ -120,6 +120,8 @@ struct Seen {
 pkMutex seenMutex("seen");
 std::vector<Seen> seen GUARDED_BY(seenMutex) = std::vector<Seen>(256);
 
+AdminReply command(const std::string& text);
+
 // ---- A client ------------------------------------------------------------------------------------------------------
 
 struct Lost {     // the session has ended
@@ -182,13 +184,14 @@ private:
     std::mt19937 random;
     const std::string node, fsName, path;
     std::unique_ptr<TestClient> peer;
-    unsigned weatherAtSignOn = 0, startsAtDoubt = 0;
+    std::string session; // as the server shows it
+    unsigned sessionCount = 0, weatherAtSignOn = 0;
     std::uint32_t fs = 0, droppedFs = 0, fewClass = 0, lastVersion = 0;
     bool mayVanish = true, takesLongVerbs = false, hasGrown = false; // in the transaction
 
     Model model, next;          // what is committed, and with the open transaction
     std::optional<Model> doubt; // perhaps this is committed
-    std::uint64_t doubtSinceNs = 0;
+    std::string doubtfulSession;
     std::map<std::uint32_t, std::uint64_t> ids; // by version; those that were seen
 };
 
@@ -207,7 +210,8 @@ void Client::enter()
     FunctionMap functions = newClient;
     takesLongVerbs = roll(4) != 0;
     functions.set(static_cast<Capability>(7), takesLongVerbs);
-    const int answer = peer->signOn({.name = node, .functions = functions});
+    session = "S" + std::to_string(number) + "." + std::to_string(++sessionCount);
+    const int answer = peer->signOn({.name = node, .functions = functions, .platform = session});
     need(answer == signOnAccepted || answer == signOnAfterCancel);
     need(peer->prove(nodePassword) == AuthVerdict::accepted);
     peer->sess.funcMap = functions;
@@ -396,8 +400,7 @@ void Client::transact()
     const bool aborts = roll(15) == 0;
     if (!aborts) {
         doubt = next;
-        startsAtDoubt = starts;
-        doubtSinceNs = clockMonotonicNs();
+        doubtfulSession = session;
     }
     if (mayVanish && roll(60) == 0) {
         peer->send(std::move(VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, aborts ? 2 : 1)));
@@ -476,12 +479,16 @@ Model Client::query()
     }
 }
 
-// A transaction whose answer never came can still be at work, unless the server has been started again since.
+static bool hasEnded(const std::string& session)
+{
+    return command("select session_id from sessions where client_platform='" + session + "'").rc == RC_NOTFOUND;
+}
+
+// A transaction whose answer never came can still be at work as long as its session is there.
 void Client::compare()
 {
-    static constexpr std::uint64_t patienceNs = 10'000'000'000;
     for (;; pkDelayThread(20)) {
-        const bool isOver = !doubt || starts != startsAtDoubt || clockMonotonicNs() > doubtSinceNs + patienceNs;
+        const bool isOver = !doubt || hasEnded(doubtfulSession);
         const Model found = query();
         if (doubt && found == *doubt) {
             accept(std::move(*doubt));

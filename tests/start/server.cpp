@@ -53,6 +53,17 @@ TEST_F(Server, AnswersWhatIsTypedAndHalts)
         EXPECT_TRUE(contains(outcome.output, part)) << part << " in\n" << outcome.output;
 }
 
+TEST_F(Server, FindsItsFilesAfterAnUpgradeHasReplacedItsProgram)
+{
+    install();
+    const std::string own = folder + "korbserver", log = folder + "log";
+    const Outcome outcome =
+        shell("cp " KORB_BUILD_FOLDER "/korbserver " + own + "; ln -s " KORB_BUILD_FOLDER "/generated " + folder +
+              "; { until grep -qs 8010 " + log + "; do sleep 0.05; done; rm " + own +
+              "; printf 'help 2020\nhalt\n'; } | " + own + " -r " + folder + "registry > " + log + "; cat " + log);
+    EXPECT_TRUE(contains(outcome.output, "KVQ2020E")) << outcome.output;
+}
+
 TEST_F(Server, RunsTheCommandsOfAFile)
 {
     install();

@@ -191,8 +191,8 @@ TEST_F(ServerVolumes, OutliveTheSessionsThatWriteAndReadThem)
     // The other server goes away, and comes back while somebody waits for it.
     joe.reset();
     far.stop();
-    std::thread other([this] { far.start(); });
-    EXPECT_EQ(store(5, 1000), bfOk);
+    std::thread other([] { EXPECT_EQ(store(5, 1000), bfOk); });
+    far.start(); // it lives as long as the thread that starts it
     other.join();
     run("update devclass remote retryperiod=0");
     far.stop();

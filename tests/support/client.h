@@ -47,6 +47,7 @@ struct TestSignOn {
     std::string owner{};          // as which user of the node; empty: as all of them
     std::uint16_t affinityId = 0; // of the run that it belongs to; 0: it is the first one of a new run
     std::string hostName = "test.example", hostAddress{};
+    std::string platform = "TestOS"; // the server shows it with the session
 };
 
 inline TestSignOn asAdmin(const std::string& name, SessionKind kind = SessionKind::admin)

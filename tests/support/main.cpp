@@ -1,5 +1,8 @@
 // All tests run in a process that has the texts of the messages and a thread table, like the server's own.
+#include <ctime>
+
 #include "buildfolder.h"
+#include "kernel/paths.h"
 #include "kernel/pkthread.h"
 #include "output/repository.h"
 #include "support/agent.h"
@@ -24,8 +27,24 @@ static void repeatFirstFailure()
         }
 }
 
+// Many tests count days, so none may meet midnight: when it is near, it is noon for them and for what they start.
+static void avoidMidnight()
+{
+    constexpr std::time_t hour = 3600;
+    const std::time_t now = std::time(nullptr), later = now + hour;
+    const int today = std::localtime(&now)->tm_mday;
+    if (std::localtime(&later)->tm_mday == today) return;
+    setenv("TZ", ("NOON" + std::to_string(std::gmtime(&now)->tm_hour - 12)).c_str(), 1);
+    tzset();
+}
+
+struct ForgetsInstance : testing::EmptyTestEventListener { // the next test has its own, or none
+    void OnTestEnd(const testing::TestInfo&) override { (void)psOpenRegistry(""); }
+};
+
 int main(int count, char** words)
 {
+    avoidMidnight();
     testing::InitGoogleTest(&count, words);
     if (const std::string fault = outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt"); !fault.empty()) {
         std::fprintf(stderr, "%s\n", fault.c_str());
@@ -33,6 +52,7 @@ int main(int count, char** words)
     }
     pkInitThreads();
     if (TestAgent::isServer(count, words)) return TestAgent::serve(words);
+    testing::UnitTest::GetInstance()->listeners().Append(new ForgetsInstance);
     const int rc = RUN_ALL_TESTS();
     if (rc) repeatFirstFailure();
     return rc;

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <iostream>
+#include <utility>
 
 #include "command/admdirectory.h"
 #include "command/admtables.h"
@@ -29,8 +30,9 @@
 
 static constexpr std::uint32_t patienceMs = 10'000;
 
-// Ports that the system gives to nobody by itself. An abstract socket of the same number, held until this process ends,
+// Ports that the system gives to nobody by itself. An abstract socket of the same number, held as long as the server,
 // keeps the other processes of a test run away from a port that nobody listens at yet, or not any more.
+static std::vector<int> portHolders;
 static int freePort()
 {
     constexpr int first = 10'000, count = 20'000;
@@ -43,8 +45,10 @@ static int freePort()
         const int holder = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
         Socket socket;
         if (bind(holder, reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0 &&
-            socket.listen(static_cast<std::uint16_t>(first + next)) == 0)
+            socket.listen(static_cast<std::uint16_t>(first + next)) == 0) {
+            portHolders.push_back(holder);
             return first + next;
+        }
         close(holder);
     }
 }
@@ -76,7 +80,7 @@ TestServer::~TestServer()
 {
     halt();
     optSetDefaults();
-    EXPECT_EQ(psOpenRegistry(folder / "none"), 0); // other tests have no instance
+    for (const int holder : std::exchange(portHolders, {})) close(holder);
 }
 
 void TestServer::start()

@@ -72,12 +72,12 @@ static void expireSessions()
         return std::count(expired.begin(), expired.end(), session) != 0;
     });
 }
+static const bool isWatched = (smAtMonitorPass(expireSessions), true); // the monitor runs before tocStart()
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
 int tocStart()
 {
-    smAtMonitorPass(expireSessions);
     const Locked lock(tocMutex);
     halts = false;
     return 0;
