@@ -3,6 +3,7 @@
 #include "device/pvrmanager.h"
 
 #include <algorithm>
+#include <atomic>
 #include <list>
 
 #include "command/admsettings.h"
@@ -35,7 +36,7 @@ struct Lent {
         clockMonotonicNs(); // the client's last sign of life; of an idle volume since when it is that
     std::uint32_t retentionMinutes = 0;
     // From an earlier run of this server: only the client knows whether it still uses the volume. 0: this one knows.
-    std::uint64_t askAfterNs = 0;
+    std::atomic<std::uint64_t> askAfterNs{0};
 };
 using LentPointer = std::shared_ptr<Lent>;
 } // namespace
@@ -149,16 +150,15 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 
 // ---- Taking back ---------------------------------------------------------------------------------------------------
 
-// False: the client uses it, or cannot be asked.
-static bool askForIdleVolume(const Lent& one)
+// libShareRefused: the client uses it; libShareLost: it cannot be asked.
+static int askForIdleVolume(const Lent& one)
 {
     ServerSession client;
     if (smServOpenSession({.server = one.client, .mode = OpenMode::librarySharing}, client)) {
         outMsgf(PVR_FAILED_LIB_SESSION, one.client, one.volume);
-        return false;
+        return libShareLost;
     }
-    const int rc = smGetIdleVol(*client, one.volume);
-    return !rc || rc == libShareUnknown;
+    return smGetIdleVol(*client, one.volume);
 }
 
 // The drive is this server's again, and empties.
@@ -181,19 +181,27 @@ static void takeBack(Claim& one)
     one.remove();
 }
 
-template <typename Is> static void takeBackForgotten(Is is)
+// Whether a drive has come free. A client that does not answer is not waited for again for each volume.
+template <typename Is> static bool takeBackForgotten(Is is)
 {
     static constexpr std::uint64_t pauseNs = 30 * secondNs;
-    const auto isToAsk = [&is, now = clockMonotonicNs()](const Lent& one) {
-        return one.askAfterNs && one.askAfterNs <= now && is(one);
-    };
-    for (Claim& one : claimAll(isToAsk)) {
-        if (askForIdleVolume(*one)) {
+    const auto isToAsk = [](const Lent& one) { return one.askAfterNs && one.askAfterNs <= clockMonotonicNs(); };
+    bool isFree = false;
+    for (Claim& one : claimAll([&](const Lent& any) { return isToAsk(any) && is(any); })) {
+        if (!isToAsk(*one)) continue;
+        const int rc = askForIdleVolume(*one);
+        if (!rc || rc == libShareUnknown) {
             takeDrive(*one);
             one.remove();
+            isFree = true;
         }
         one->askAfterNs = clockMonotonicNs() + pauseNs;
+        const Locked lock(mutex);
+        for (const LentPointer& other : all)
+            if (rc == libShareLost && other->client == one->client && other->askAfterNs)
+                other->askAfterNs = one->askAfterNs.load();
     }
+    return isFree;
 }
 
 static bool holds(const Lent& one, const std::string& library, const std::string& volume)
@@ -204,7 +212,7 @@ static bool holds(const Lent& one, const std::string& library, const std::string
 MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume)
 {
     const auto isIt = [&](const Lent& one) { return holds(one, library, volume); };
-    takeBackForgotten(isIt);
+    if (takeBackForgotten(isIt)) return mmsOk;
     {
         Claim one = claimFirst([&](const Lent& other) { return isIt(other) && other.isIdle; });
         if (one) takeBack(one);
@@ -216,7 +224,7 @@ MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume)
 
 bool pvrTakeBackDrive(const std::string& library, DeviceType type)
 {
-    takeBackForgotten([&library](const Lent& one) { return one.devClass->library == library; });
+    if (takeBackForgotten([&library](const Lent& one) { return one.devClass->library == library; })) return true;
     Claim one = [&] {
         const Locked lock(mutex);
         LentPointer oldest;

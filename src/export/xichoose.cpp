@@ -148,9 +148,10 @@ XiRc XiChosenFiles::noteExported(const std::vector<ExportObject>& files)
     return marks.end() ? xiTxnFailed : xiOk;
 }
 
-XiRc XiChosenFiles::exportAgain(const std::set<std::pair<std::uint32_t, std::uint32_t>>& from)
+XiRc XiChosenFiles::exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>>& from)
 {
     int rc;
+    std::set<std::pair<std::uint32_t, std::uint32_t>> found;
     const tmTxn reads(HERE);
     tmSteps steps(HERE, mostInTxn);
     if (!reads) return xiTxnFailed;
@@ -158,12 +159,14 @@ XiRc XiChosenFiles::exportAgain(const std::set<std::pair<std::uint32_t, std::uin
         std::uint32_t node = 0, fs = 0;
         if (!file.isExported || imResolveObjectFs(reads, file.id, node, fs) || !from.contains({node, fs})) continue;
         file.isExported = false;
+        found.emplace(node, fs);
         if (!steps.txn()) return xiTxnFailed;
         const int failed = exportObjects.update(steps.txn(), file, &ExportObject::isExported);
         if (failed) return tellTable(HERE, failed, DIAG_TB_UPDATE);
         if (steps.changed() && steps.end()) return xiTxnFailed;
     }
     if (rc) return tellTable(HERE, rc, DIAG_TB_FETCH);
+    from = std::move(found);
     return steps.end() ? xiTxnFailed : xiOk;
 }
 

@@ -27,7 +27,8 @@ public:
     // importing server gives up groups that have not become complete.
     [[nodiscard]] XiRc noteExported(const std::vector<ExportObject>& files);
 
-    [[nodiscard]] XiRc exportAgain(const std::set<std::pair<std::uint32_t, std::uint32_t>>& from); // these filespaces
+    // The files of these filespaces; afterwards these are those from which some had been exported.
+    [[nodiscard]] XiRc exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>>& from);
 
 private:
     [[nodiscard]] XiRc readPiece();

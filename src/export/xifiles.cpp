@@ -569,7 +569,8 @@ XiRc FileExport::choose()
     return rc ? xiInternal : xiOk;
 }
 
-// The other server tells with any transaction which filespaces somebody has deleted there since an earlier run.
+// The other server tells with any transaction which filespaces have no files there: somebody may have deleted them
+// since an earlier run.
 XiRc FileExport::findEmptyAgain()
 {
     std::vector<std::uint64_t> told;
@@ -580,12 +581,15 @@ XiRc FileExport::findEmptyAgain()
         if (const XiRc rc = run.output->beginTxn()) return rc;
         if (const XiRc rc = run.output->endTxn(told)) return rc;
     }
-    for (const auto& [ids, fs] : run.filespaces) {
-        if (std::find(told.begin(), told.end(), XiTxnAnswer::isEmptyAgain | fs.number) == told.end()) continue;
+    if (POINT("xi.toldEmpty")) return xiSessionLost;
+    for (const auto& [ids, fs] : run.filespaces)
+        if (std::find(told.begin(), told.end(), XiTxnAnswer::isEmpty | fs.number) != told.end()) empty.insert(ids);
+    if (const XiRc rc = empty.empty() ? xiOk : files->exportAgain(empty)) return rc;
+    for (const auto& ids : empty) {
+        const XiAnnounced& fs = run.filespaces[ids];
         outMsgf(XI_FS_EMPTY_AGAIN, parms.server, outDisplayName(fs.filespace), fs.node);
-        empty.insert(ids);
     }
-    return empty.empty() ? xiOk : files->exportAgain(empty);
+    return xiOk;
 }
 
 XiRc FileExport::exportChosen()

@@ -165,9 +165,9 @@ private:
     std::uint32_t files = 0; // that it has, or has found here
     std::uint64_t bytes = 0;
     std::array<std::uint32_t, xiCountOf> counts{};
-    std::uint64_t filespaceRecords = 0;    // that have come
-    std::vector<std::uint64_t> emptyAgain; // of them, and the other server does not know it yet
-    std::string leftOut;                   // of the open transaction, for the other server: see XiTxnAnswer
+    std::uint64_t filespaceRecords = 0;   // that have come
+    std::vector<std::uint64_t> emptyOnes; // of them, and the other server does not know it yet
+    std::string leftOut;                  // of the open transaction, for the other server: see XiTxnAnswer
 
     std::span<const std::byte> front, piece; // of the object that comes now: its header, and data that was received
     std::uint64_t received = 0;

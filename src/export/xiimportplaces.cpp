@@ -126,9 +126,9 @@ XiRc XiFileImport::readFilespace()
     std::string name = isPlaced ? record.nameOnTarget : record.name;
     filespaceRecords++;
     if (parms.isRestarted && isPlaced && node && !parms.preview) {
-        bool exists = false;
-        if (imFsExists(*node, name, exists)) return xiInternal;
-        if (!exists) emptyAgain.push_back(filespaceRecords);
+        bool isEmpty = false;
+        if (imFsIsEmpty(*node, name, isEmpty)) return xiInternal;
+        if (isEmpty) emptyOnes.push_back(filespaceRecords);
     }
     if (!node || !XiTakesNode(import, record.node) || (!isPlaced && !takesFilespace(record.name)))
         return answerFilespace(record, {});

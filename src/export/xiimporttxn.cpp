@@ -12,6 +12,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/mutex.h"
+#include "platform/point.h"
 
 // ---- Turns ---------------------------------------------------------------------------------------------------------
 
@@ -111,6 +112,8 @@ XiRc XiFileImport::leaveOutAll()
 XiRc XiFileImport::commit()
 {
     if (!txn) return xiOk;
+    turn.goesOn();
+    if (files && POINT("xi.commit")) return giveUp(xiTxnFailed);
     ImRc rc = imRcOf(BfEndObject(storage, *txn));
     for (const Spoiled& file : spoiled)
         if (!rc) rc = imDestroyBitfile(*txn, file.id, true);
@@ -145,8 +148,8 @@ XiRc XiFileImport::endTxn()
     if (!std::exchange(import.isInTxn, false)) return refuseRecord();
     XiRc rc = std::exchange(import.receiveFailure, xiOk);
     rc = rc ? giveUp(rc) : commit();
-    for (; !emptyAgain.empty() && leftOut.size() < xiMostInTxn * sizeof(std::uint64_t); emptyAgain.pop_back())
-        noteLeftOut(XiTxnAnswer::isEmptyAgain | emptyAgain.back());
+    for (; !emptyOnes.empty() && leftOut.size() < xiMostInTxn * sizeof(std::uint64_t); emptyOnes.pop_back())
+        noteLeftOut(XiTxnAnswer::isEmpty | emptyOnes.back());
     const XiTxnAnswer answer = rc ? XiTxnAnswer{XiTxnAnswer::hasFailed} : XiTxnAnswer{.leftOut = leftOut};
     const XiRc sent = import.input.reply(xiTxnAnswers.put(answer));
     return rc ? rc : sent;
@@ -170,10 +173,8 @@ XiRc XiFileImport::makeRoom(const XiNewFile& file)
     const bool isFull = files >= static_cast<std::uint32_t>(options.txnGroupMax) || bytes + file.size > limit;
     if (txn && files && isFull && !import.isInTxn)
         if (const XiRc rc = commit()) return rc;
-    if (!txn)
-        if (const XiRc rc = begin()) return rc;
-    if (parms.mergeFilespaces) turn.await({place.nodeId, place.fs}, parms);
-    return xiOk;
+    turn.await({place.nodeId, place.fs}, parms);
+    return txn ? xiOk : begin();
 }
 
 XiRc XiFileImport::prepare(const XiNewFile& file)

@@ -57,8 +57,8 @@ struct XiTxnAnswer { // what has become of a transaction there
     std::uint8_t vote = hasLasted;
     std::string leftOut{};                             // ids of files that are not there all the same, 8 bytes each
     static constexpr std::uint64_t wholeFilespace = 0; // in place of the first one: nothing of it is there any more
-    // With the number of a filespace's record: what earlier runs of the export had brought has gone with it.
-    static constexpr std::uint64_t isEmptyAgain = std::uint64_t{1} << 63;
+    // With the number of a filespace's record: nothing is there of what earlier runs of the export have brought.
+    static constexpr std::uint64_t isEmpty = std::uint64_t{1} << 63;
 };
 extern const XiLayout<XiTxnAnswer> xiTxnAnswers;
 inline constexpr std::uint32_t xiMostInTxn = 4000; // for whose ids the answer has room

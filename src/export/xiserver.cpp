@@ -363,11 +363,6 @@ static TermReason smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
     if (admIsArchRetProt()) rc = isProtected;
     const std::shared_ptr<XiParms> parms = parmsOf(sess, verb);
     const std::uint32_t processThere = verb[vb::ImportServerVerb::processId];
-    {
-        const Locked locked(sess.mutex);
-        sess.userId = parms->server;
-    }
-    (void)smIsPartnerThere(sess); // so that this is known when it falls silent
     VerbBuilder answer(VB_ImportServerRespVerb);
     answer.set(R::authorized, authority != admNotAuthorized).set(R::refused, rc == failed || rc == isProtected);
     answer.set(R::rc, rc);
@@ -379,6 +374,11 @@ static TermReason smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
             .set(R::moveSize, std::min(static_cast<std::uint64_t>(options.moveSizeThresholdMB) << 20, mostBytesInTxn));
     if (SmSendVerb(sess, answer) || SmFlushVerb(sess)) return TermReason::severed;
     if (rc) return rc == failed ? TermReason::internal : TermReason::none;
+    {
+        const Locked locked(sess.mutex);
+        sess.userId = parms->server;
+    }
+    (void)smIsPartnerThere(sess); // so that this is known when it falls silent
     return runImport(sess, parms, processThere);
 }
 

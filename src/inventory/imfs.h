@@ -37,6 +37,7 @@ bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
 
 [[nodiscard]] ImRc imGetFsId(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id);
 [[nodiscard]] ImRc imFsExists(std::uint32_t node, const std::string& name, bool& exists);
+[[nodiscard]] ImRc imFsIsEmpty(std::uint32_t node, const std::string& name, bool& isEmpty); // or does not exist
 [[nodiscard]] ImRc imGetFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::string& name); // also of sets
 // When it cannot be locked, it is taken for defined.
 [[nodiscard]] bool imIsFsDefined(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);

@@ -52,6 +52,17 @@ static ImRc isReferenced(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, b
     return result;
 }
 
+ImRc imFsIsEmpty(std::uint32_t node, const std::string& name, bool& isEmpty)
+{
+    const tmTxn txn(HERE);
+    std::uint32_t id = 0;
+    bool isUsed = false;
+    ImRc rc = txn ? imGetFsId(txn, node, name, id) : imNoMemory;
+    if (!rc) rc = isReferenced(txn, node, id, isUsed);
+    isEmpty = !isUsed;
+    return rc == imNoFs ? imOk : rc;
+}
+
 // Rules about objects that are deleted now go with them.
 static bool takesRule(const ImFsDeletion& deletion, const AccessRule& rule)
 {

@@ -52,7 +52,6 @@ static AnswerEnd endOfAnswer(const SESSDESC& client, const Verb& verb)
     return row->rule == NodeRule::restore ? AnswerEnd{VB_EndNoQueryRestore, {}, true} : AnswerEnd{row->answer};
 }
 
-
 static bool isOfAgents(VerbCode code) { return code >= VB_LFAgentOp && code <= VB_LFPing; }
 
 // ---- The relay -----------------------------------------------------------------------------------------------------

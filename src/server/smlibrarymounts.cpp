@@ -229,7 +229,7 @@ static bool DoGetIdleVol(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::GetIdleVolumeVerb;
     if (verb[version] != verbVersion) return session.end(libraryBadVersion);
-    const int rc = isManager(session) ? pvrShareGetIdleVol(std::string(verb[volume])) : int{pvrShareUnknown};
+    const int rc = pvrShareGetIdleVol(std::string(verb[volume]), isManager(session));
     if (rc) return session.end(rc == pvrShareUnknown ? libraryNotFound : libraryFailed);
     VerbBuilder answer(VB_GetIdleVolumeRespVerb);
     answer.set(vb::GetIdleVolumeRespVerb::version, verbVersion);

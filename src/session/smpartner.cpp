@@ -51,7 +51,7 @@ static bool answersAt(const Place& place)
 // A network that fails for a moment proves nothing.
 static int ask(const Place& place)
 {
-    static constexpr std::uint32_t restMs = 1000;
+    const auto restMs = static_cast<std::uint32_t>(limitNs() / 4 / 1'000'000); // each failure is told in the log
     const std::uint64_t until = clockMonotonicNs() + limitNs();
     bool isThere = false;
     while (!(isThere = answersAt(place)) && clockMonotonicNs() < until)

@@ -98,7 +98,6 @@ TEST_F(SharedLibrary, OutlivesItsManager)
     manager.stop();
     EXPECT_NE(store(2, 1 << 20), bfOk);
     EXPECT_TRUE(server.says(SHARE_OPEN_SESS_FAILED));
-    EXPECT_TRUE(run("query media * stgpool=tapepool", RC_ERROR).says(QUERY_VOL_IN_LIB_FAILED));
     manager.start();
     EXPECT_EQ(store(3, 1 << 20), bfOk);
     EXPECT_EQ(countSound(1), 1U << 20);
@@ -112,6 +111,9 @@ TEST_F(SharedLibrary, OutlivesItsManager)
     EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
     EXPECT_EQ(countSound(4), 12U << 20);
     manager.stop();
+    server.forget();
+    EXPECT_TRUE(run("query media * stgpool=tapepool", RC_ERROR).says(QUERY_VOL_IN_LIB_FAILED));
+    EXPECT_EQ(server.count(SHARE_OPEN_SESS_FAILED), 1U) << "it is not waited for again for each volume";
     manager.start();
     EXPECT_EQ(countSound(4), 12U << 20);
 }

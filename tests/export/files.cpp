@@ -184,6 +184,24 @@ TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
     EXPECT_EQ(run("query filespace ann").rows.size(), 2u);
 }
 
+// The other server is still storing what came last when the export goes on.
+TEST_F(ExportedFiles, ARestartWaitsForWhatIsOnItsWay)
+{
+    static constexpr std::size_t files = 8;
+    for (std::size_t i = 0; i < files; i++) add("/" + std::to_string(i), 0);
+    run("setopt txngroupmax 4");
+    pointHold("xi.commit");
+    run("export node ann filedata=all toserver=there exportidentifier=move");
+    ASSERT_TRUE(pointAwait("xi.commit"));
+    run("suspend export move");
+    ASSERT_TRUE(untilTrue([this] { return joe->run("query export state=suspended").rc == RC_OK; }));
+    run("restart export move");
+    EXPECT_FALSE(pointAwait("xi.commit", 2, 1000));
+    pointRelease("xi.commit");
+    EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
+    EXPECT_EQ(run("select count(*) from backups where filespace_name='/hom1'").rows, (Rows{{std::to_string(files)}}));
+}
+
 TEST_F(ExportedFiles, NewNamesLoseNothing)
 {
     static constexpr std::size_t files = 12;
@@ -212,6 +230,9 @@ TEST_F(ExportedFiles, NewNamesLoseNothing)
     run("export node ann filespace=/here filedata=all toserver=there exportidentifier=lost");
     ASSERT_TRUE(untilTrue([this] { return joe->run("query export state=suspended").rc == RC_OK; }));
     finish("delete filespace ann /her2");
+    pointFail("xi.toldEmpty", 1);
+    run("restart export lost");
+    ASSERT_TRUE(untilTrue([this] { return joe->run("query export state=suspended").rc == RC_OK; }));
     finish("restart export lost");
     EXPECT_EQ(read("/her2").size(), files) << "what had gone over goes again";
 }

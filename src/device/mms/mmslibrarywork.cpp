@@ -27,11 +27,12 @@ MmsRc MmsBatches::open(const std::string& library, MmsBatch*& batch)
     auto at = std::find_if(all.begin(), all.end(), [&library](const auto& one) { return one.first == library; });
     if (at == all.end()) {
         std::unique_ptr<MmsBatch> opened;
-        if (const MmsRc rc = type->beginBatch(library, opened)) return rc;
+        const MmsRc rc = type->beginBatch(library, opened);
         at = all.insert(all.end(), {library, std::move(opened)});
+        if (rc) return rc;
     }
     batch = at->second.get();
-    return mmsOk;
+    return batch ? mmsOk : mmsLibraryOffline; // it is not waited for again for each volume
 }
 
 MmsRc MmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume, MmsBatches& batches,

@@ -441,7 +441,7 @@ void ShareDeleteVolume(const std::string& name, const std::string& volume)
 
 // ---- What the manager asks -----------------------------------------------------------------------------------------
 
-int pvrShareGetIdleVol(const std::string& volume)
+int pvrShareGetIdleVol(const std::string& volume, bool isForManager)
 {
     std::string library;
     ShareVolume one;
@@ -450,7 +450,7 @@ int pvrShareGetIdleVol(const std::string& volume)
         const auto at = std::find_if(shareVolumes.begin(), shareVolumes.end(),
                                      [&](const auto& known) { return known.first.second == volume; });
         if (at == shareVolumes.end()) return pvrShareUnknown;
-        if (at->second.mountPoint) return pvrShareRefused;
+        if (at->second.mountPoint || !isForManager) return pvrShareRefused;
         at->second.isTakenBack = true;
         library = at->first.first;
         one = at->second;
