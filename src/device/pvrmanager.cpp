@@ -28,6 +28,7 @@ struct Lent {
     PvrMountPoint mountPoint{}; // none: it is from an earlier run, or only a volume is left of it
     MmsDrive drive{};
     std::string volume{}; // in the drive
+    std::string newFor{}; // the server for which it was a scratch volume, until that one surely has it in a pool
     bool writes = false;
     bool endsWithVolume = false; // the client has no token for it
     bool isIdle = false;         // the client does not use the volume, but may still have the drive open
@@ -150,7 +151,7 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 
 // ---- Taking back ---------------------------------------------------------------------------------------------------
 
-// libShareRefused: the client uses it; libShareLost: it cannot be asked.
+// libShareRefused: the client uses it; libShareUnknown: it does not have it; libShareLost: it cannot be asked.
 static int askForIdleVolume(const Lent& one)
 {
     ServerSession client;
@@ -159,6 +160,37 @@ static int askForIdleVolume(const Lent& one)
         return libShareLost;
     }
     return smGetIdleVol(*client, one.volume);
+}
+
+namespace
+{
+struct NewVolume {
+    std::string owner{}, library{}, name{};
+};
+} // namespace
+
+static std::vector<NewVolume> unsure GUARDED_BY(mutex);
+
+// Whoever had them mounted has ended, perhaps before their owner noted them: then nobody would ever use them. An owner
+// that cannot be asked is asked again when a client has begun anew.
+static void checkNewVolumes()
+{
+    std::vector<NewVolume> volumes;
+    {
+        const Locked lock(mutex);
+        volumes.swap(unsure);
+    }
+    for (NewVolume& one : volumes) {
+        ServerSession owner;
+        bool isUsed = false; // of its own ones this server finds out when it releases them
+        const bool isKnown = one.owner == admGetServerName() ||
+                             (!smServOpenSession({.server = one.owner, .mode = OpenMode::librarySharing}, owner) &&
+                              !smReportSharedVolumeUsed(*owner, one.name, isUsed));
+        if (isKnown && !isUsed) (void)MmsReleaseSharedLibVol(one.library, one.name, one.owner);
+        if (isKnown) continue;
+        const Locked lock(mutex);
+        unsure.push_back(std::move(one));
+    }
 }
 
 // The drive is this server's again, and empties.
@@ -173,13 +205,23 @@ static void takeDrive(Lent& one)
     one.volume.clear();
 }
 
-// Who does not answer has lost the drive, too; if he still has it open, it cannot be unloaded.
-static void takeBack(Claim& one)
+// `isGiven`: the client knows. A server then sees to its new volume itself; an agent's server may never hear of it.
+static void recover(Claim& one, bool isGiven = false)
 {
-    (void)askForIdleVolume(*one);
+    const NewVolume volume{one->newFor, one->devClass->library, one->volume};
     takeDrive(*one);
     one.remove();
+    one->mountPoint.release();
+    if (volume.owner.empty() || (isGiven && volume.owner == one->client)) return;
+    {
+        const Locked lock(mutex);
+        unsure.push_back(volume);
+    }
+    MmsDoLater(checkNewVolumes);
 }
+
+// Who does not answer has lost the drive, too; if he still has it open, it cannot be unloaded.
+static void takeBack(Claim& one) { recover(one, askForIdleVolume(*one) == libShareOk); }
 
 // Whether a drive has come free. A client that does not answer is not waited for again for each volume.
 template <typename Is> static bool takeBackForgotten(Is is)
@@ -191,8 +233,7 @@ template <typename Is> static bool takeBackForgotten(Is is)
         if (!isToAsk(*one)) continue;
         const int rc = askForIdleVolume(*one);
         if (!rc || rc == libShareUnknown) {
-            takeDrive(*one);
-            one.remove();
+            recover(one);
             isFree = true;
         }
         one->askAfterNs = clockMonotonicNs() + pauseNs;
@@ -298,6 +339,7 @@ int pvrMgrConfirmMountPoint(const std::string& client, const LibShareToken& toke
         found = find([&](const Lent& one) { return one.client == client && one.volume == volume; });
     if (!found) return pvrMgrNotFound;
     if (!found->isIdle) found->seenNs = clockMonotonicNs();
+    if (!found->isBusy) found->newFor.clear();
     return pvrMgrOk;
 }
 
@@ -314,6 +356,7 @@ static bool takeOver(Lent& one, const std::string& volume)
     const Locked lock(mutex);
     one.drive = std::move(idle->drive);
     one.volume = std::exchange(idle->volume, {});
+    if (idle->newFor != one.client) one.newFor = idle->newFor; // a server knows what it asks for, an agent's may not
     return true;
 }
 
@@ -389,6 +432,7 @@ static int open(Lent& one, const std::string& owner, const std::vector<std::stri
         outMountMsgf(MMS_SHARED_MOUNT_FAILED, isScratch ? "*SCRATCH*" : open.volume, one.client);
     else
         one.mountPoint.tellVolume(open.volume, open.writes ? PvrMode::write : PvrMode::read);
+    if (!rc && isScratch && open.use == MmsLastUseOf(".BFS")) one.newFor = owner; // other uses are told of at their end
     one.writes = open.writes;
     one.seenNs = clockMonotonicNs();
     return rc;
@@ -427,6 +471,7 @@ static LentPointer split(Lent& one, const LibShareClose& close)
     const LentPointer idle = add(one.client, one.devClass);
     idle->drive = std::move(one.drive);
     idle->volume = std::exchange(one.volume, {});
+    if (std::string owner = std::exchange(one.newFor, {}); !close.kilobytes) idle->newFor = std::move(owner);
     idle->isIdle = true;
     idle->writes = one.writes;
     idle->retentionMinutes = close.retentionMinutes;
@@ -455,9 +500,7 @@ int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::u
             const Locked lock(mutex);
             return Claim(idle);
         }();
-        if (!own) return; // somebody needs the drive already
-        takeDrive(*own);
-        own.remove();
+        if (own) recover(own, true); // else somebody needs the drive already
     };
     if (close.waits)
         dismount();
@@ -480,9 +523,7 @@ int pvrDismountSharedIdleVol(const std::string& client, const std::string& volum
             const Locked lock(mutex);
             return Claim(found);
         }();
-        if (!own) return;
-        takeDrive(*own); // the client has closed it
-        own.remove();
+        if (own) recover(own, true); // the client has closed it
     };
     if (waits)
         dismount();
@@ -563,13 +604,6 @@ int pvrChangeSharedMpStatus(const std::string& client, const std::string& librar
 
 // ---- Clients that are gone -----------------------------------------------------------------------------------------
 
-static void recover(Claim& one)
-{
-    takeDrive(*one);
-    one.remove();
-    one->mountPoint.release();
-}
-
 // A mount point that was given out a moment ago may be on its way to the client.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs)
 {
@@ -586,6 +620,7 @@ void pvrFreeSharedLibDrives(const std::string& library, const std::string& clien
             recover(one);
         if (waits && pkDelayThread(pauseMs)) return;
     }
+    MmsDoLater(checkNewVolumes);
 }
 
 void pvrFreeAllSharedDrives(const std::string& client)
@@ -682,6 +717,7 @@ void pvrMgrHalt()
     {
         const Locked lock(mutex);
         left.swap(all);
+        unsure.clear();
     }
     for (const LentPointer& one : left) one->drive.leaveToClient();
 }

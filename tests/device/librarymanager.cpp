@@ -139,6 +139,29 @@ TEST_F(LibraryManager, KeepsDrivesOfClientsOverARestart)
     EXPECT_EQ(manager.owners().substr(0, 14), "VOL000=BRANCH ");
 }
 
+// Who ends right after a scratch volume was mounted for it does not know it later, and nobody else would use it.
+TEST_F(LibraryManager, TakesNewVolumesBackThatTheirOwnerDoesNotKnow)
+{
+    ServerSession branch = as("BRANCH");
+    const LibShareToken token = acquire(*branch);
+    EXPECT_EQ(open(*branch, token), "VOL000");
+    EXPECT_EQ(close(*branch, "VOL000", false, token), libShareOk);
+    EXPECT_EQ(open(*branch, token, "VOL000"), "VOL000"); // known now
+    EXPECT_EQ(open(*branch, acquire(*branch)), "VOL001");
+    EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL001=BRANCH ");
+    EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk);
+    EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL000=BRANCH "; }));
+
+    run("define library robot libtype=shared primarylibmanager=manager");
+    run("define devclass tapes devtype=lto library=robot");
+    run("define stgpool tapepool tapes maxscratch=0");
+    EXPECT_EQ(open(*branch, acquire(*branch)), "VOL002"); // used least
+    run("define volume tapepool VOL002");
+    EXPECT_EQ(open(*branch, acquire(*branch)), "VOL001");
+    EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk);
+    EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL000=BRANCH VOL002=BRANCH "; }));
+}
+
 // Older clients have no mount points: they ask for a volume at once, and name its drive when they give it back.
 TEST_F(LibraryManager, MountsVolumesForOlderClients)
 {

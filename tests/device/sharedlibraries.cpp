@@ -118,6 +118,18 @@ TEST_F(SharedLibrary, OutlivesItsManager)
     EXPECT_EQ(countSound(4), 12U << 20);
 }
 
+TEST_F(SharedLibrary, GivesVolumesBackWhenItsManagerIsThereAgain)
+{
+    definePool();
+    run("define volume tapepool VOL001");
+    EXPECT_EQ(manager.owners(), "VOL001=BRANCH ");
+    manager.stop();
+    run("delete volume VOL001");
+    manager.start();
+    EXPECT_EQ(store(1, 1 << 20), bfOk);
+    EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL000=BRANCH "; }));
+}
+
 // What lies idle in a drive here, a manager does not know any more after a restart.
 TEST_F(SharedLibrary, GivesBackWhatItsManagerHasForgotten)
 {

@@ -61,16 +61,19 @@ static void endAudit(const std::string& library)
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
-static bool isMounted(const std::string& library, const std::string& volume)
+// What is in a drive here may be so new that no pool has it yet.
+bool shareIsNeeded(const ShareVolumeKey& volume)
 {
-    const Locked lock(shareMutex);
-    return shareVolumes.contains({library, volume});
+    {
+        const Locked lock(shareMutex);
+        if (shareVolumes.contains(volume)) return true;
+    }
+    return MmsIsVolumeUsed(volume.second);
 }
 
-// What is in a drive here may be so new that no pool has it yet.
 static int release(SmServSess& manager, const std::string& library, const std::string& volume)
 {
-    if (isMounted(library, volume) || MmsIsVolumeUsed(volume)) return libShareOk;
+    if (shareIsNeeded({library, volume})) return libShareOk;
     const int rc = smReleaseSharedLibVol(manager, library, volume);
     if (rc) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
     return rc;

@@ -112,4 +112,6 @@ private:
 bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes);
 void ShareDismountVolume(MmsDrive& drive, const std::string& volume);
 void ShareDeleteVolume(const std::string& library, const std::string& volume);
+void shareReleaseLeft();                          // what could not be given up while the manager was away
+bool shareIsNeeded(const ShareVolumeKey& volume); // as MmsIsVolumeUsed, with what is in a drive here
 [[nodiscard]] MmsRc ShareAuditLibrary(MmsAudit& request);

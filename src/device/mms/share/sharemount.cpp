@@ -1,5 +1,6 @@
 // Mount points and mounted volumes of libraries that another server has.
 #include <cerrno>
+#include <set>
 
 #include "command/admsettings.h"
 #include "db/tmwaits.h"
@@ -18,6 +19,7 @@
 pkMutex shareMutex("&MMSV->shared");
 std::map<ShareVolumeKey, ShareVolume> shareVolumes;
 static std::vector<std::weak_ptr<ShareMountPoint>> mountPoints GUARDED_BY(shareMutex);
+static std::set<ShareVolumeKey> unreleased GUARDED_BY(shareMutex); // the manager was away when they were given up
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
@@ -432,10 +434,29 @@ void ShareDeleteVolume(const std::string& name, const std::string& volume)
 {
     MmsDoLater([name, volume] {
         const LibraryPointer library = MmsFindLibDesc(name);
-        if (!library || !ShareInitializeSharedLibrary(*library)) return;
-        ShareManager manager(*library);
-        const int rc = manager ? smReleaseSharedLibVol(*manager, name, volume) : libShareLost;
-        if (rc && rc != libShareUnknown) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
+        if (!library) return;
+        int rc = libShareLost;
+        if (ShareInitializeSharedLibrary(*library))
+            if (ShareManager manager(*library); manager) rc = smReleaseSharedLibVol(*manager, name, volume);
+        if (rc == libShareLost) {
+            const Locked lock(shareMutex);
+            unreleased.emplace(name, volume);
+        } else if (rc && rc != libShareUnknown) {
+            outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
+        }
+    });
+}
+
+void shareReleaseLeft()
+{
+    MmsDoLater([] {
+        std::set<ShareVolumeKey> left;
+        {
+            const Locked lock(shareMutex);
+            left.swap(unreleased);
+        }
+        for (const ShareVolumeKey& one : left)
+            if (!shareIsNeeded(one)) ShareDeleteVolume(one.first, one.second);
     });
 }
 

@@ -92,9 +92,12 @@ bool ShareInitializeSharedLibrary(const Library& library)
         outMountMsgf(SHARE_LIB_READY, library.name);
     else
         outMountMsgf(SHARE_LIB_RETRY, library.name, minutes);
-    const Locked lock(mutex);
-    states[library.name] = {.isReady = isReady};
-    changed.broadcast();
+    {
+        const Locked lock(mutex);
+        states[library.name] = {.isReady = isReady};
+        changed.broadcast();
+    }
+    if (isReady) shareReleaseLeft();
     return isReady;
 }
 
