@@ -7,6 +7,7 @@
 #include "command/adm_private.h"
 #include "command/admdirectory.h"
 #include "command/admlock.h"
+#include "db/db.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "kernel/secretoptions.h"
@@ -240,6 +241,7 @@ AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_vie
 AdmAnswer admKeepServerKey(std::string_view name, std::string_view key, bool ofNode)
 {
     if (isStorageAgent()) return rememberServerKey(name, key, ofNode);
+    const DbVitalWork vital;
     return admInTxn(HERE, [&](tmTxnDesc* txn) { return admSetServerKey(txn, name, key, ofNode); });
 }
 

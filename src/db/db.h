@@ -76,3 +76,17 @@ private:
     bool isComplete = false;
 };
 bool dbIsHeld(); // for those who would rather leave a change than wait
+
+// For the scope of small changes without which nobody gets at what is stored: that a volume is in a drive, or which key
+// a storage agent has. In a full log they take from what it keeps back beyond all promises, as long as there is enough.
+class DbVitalWork
+{
+public:
+    DbVitalWork();
+    ~DbVitalWork();
+    DbVitalWork(const DbVitalWork&) = delete;
+    DbVitalWork& operator=(const DbVitalWork&) = delete;
+
+private:
+    const bool before;
+};

@@ -171,8 +171,8 @@ struct dbTxnDesc final : tmParticipant {
 
     // The worker's.
     std::atomic<bool> inRollback{false};
-    std::atomic<bool> mayChange{false}; // the database; see dbMayChange
-    bool neverWaitsForLog = false;
+    std::atomic<bool> mayChange{false};                       // the database; see dbMayChange
+    bool neverWaitsForLog = false, isVital = false;           // see DbVitalWork
     std::atomic<std::uint64_t> undoBytes{0}, grantedBytes{0}; // what a rollback will log; log space kept back for it
     int pageReserves = 0;
     struct Removed { // rows that were deleted or replaced, and the leaves they were in: the room that a rollback needs

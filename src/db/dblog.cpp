@@ -289,19 +289,22 @@ DbSpareLog::~DbSpareLog()
 
 bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
 {
+    static constexpr std::uint64_t leftToCheckpoints = 512 * 1024; // of what the log keeps back
     if (txn.inRollback || dbInRecovery()) return true;
     if (tmIsCondemned(txn.tid) || !dbMayChange(txn)) return false;
     const std::uint64_t forSplits = txn.removed.leavesWithGaps * bytesOfSplit;
     const std::uint64_t needed = txn.undoBytes + forSplits + bytes + stretch, granted = txn.grantedBytes;
     if (needed <= granted) return true;
-    if (const int delay = delayMs; delay > 0 && !txn.neverWaitsForLog) { // by what it writes, not for each change
-        pkDelayThread(static_cast<std::uint32_t>(delay));
+    if (const int delay = delayMs; delay > 0 && !txn.neverWaitsForLog && !txn.isVital) {
+        pkDelayThread(static_cast<std::uint32_t>(delay)); // by what it writes, not for each change
         logCheckTxnDelay(); // nobody else may come soon
         if (tmIsCondemned(txn.tid)) return false;
     }
     const std::uint64_t more = needed + stretch - granted;
-    for (logLsn keptFrom = logKeptFrom(); !grant(more, txn.neverWaitsForLog); keptFrom = logKeptFrom())
+    for (logLsn keptFrom = logKeptFrom(); !grant(more, txn.neverWaitsForLog); keptFrom = logKeptFrom()) {
+        if (txn.isVital && logCanSpare(needed + leftToCheckpoints)) return true;
         if (!dbReclaimLog(txn, keptFrom)) return txn.neverWaitsForLog;
+    }
     txn.grantedBytes += more;
     logCheckTxnDelay();
     return true;

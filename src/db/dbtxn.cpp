@@ -22,9 +22,14 @@ static int holds GUARDED_BY(DBV->mutex) = 0;
 static DbTxnStats stats GUARDED_BY(DBV->mutex);
 static pkCondition txnsChanged("&DBV->txnsChanged");
 
+static thread_local bool isVitalWork = false;
+DbVitalWork::DbVitalWork() : before(std::exchange(isVitalWork, true)) {}
+DbVitalWork::~DbVitalWork() { isVitalWork = before; }
+
 dbTxnDesc::dbTxnDesc(tmTxnDesc* tid) : tid(tid), tsn(tmGetTsn(tid)), started(LocalDate())
 {
     neverWaitsForLog = IcLogRelief::isMine();
+    isVital = isVitalWork;
     const Locked lock(DBV->mutex);
     KORB_CHECK(txns.emplace(tsn, this).second, "DBTXN003");
 }

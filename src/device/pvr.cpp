@@ -464,7 +464,16 @@ PvrRc PvrMountPoint::acquireAll(const std::vector<DevClassPointer>& classes, Pvr
 
 static PvrRc (*mayWait)(const Media& what) = nullptr;
 void pvrSetMayWait(PvrRc (*ask)(const Media& what)) { mayWait = ask; }
-PvrRc pvrMayWait(const Media& what) { return mayWait ? mayWait(what) : pvrOk; }
+
+static thread_local PvrNoWait* noWait = nullptr;
+PvrNoWait::PvrNoWait() { noWait = this; }
+PvrNoWait::~PvrNoWait() { noWait = nullptr; }
+
+PvrRc pvrMayWait(const Media& what)
+{
+    if (noWait) noWait->hasRefused = true;
+    return noWait ? pvrNoMountPoint : mayWait ? mayWait(what) : pvrOk;
+}
 
 PvrRc PvrMountPoint::acquire(const DevClassPointer& devClass, PvrRank rank, bool waits, const std::string& volume,
                              const std::string& pool)

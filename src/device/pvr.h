@@ -85,6 +85,16 @@ std::vector<PvrWaiter> pvrListWaiters(); // in the order in which they are serve
 [[nodiscard]] PvrRc pvrMayWait(const Media& what);
 void pvrSetMayWait(PvrRc (*ask)(const Media& what)); // before the start, by who talks to clients
 
+class PvrNoWait // as long as it lives, the calling thread waits for none of them
+{
+public:
+    PvrNoWait();
+    ~PvrNoWait();
+    PvrNoWait(const PvrNoWait&) = delete;
+    PvrNoWait& operator=(const PvrNoWait&) = delete;
+    bool hasRefused = false; // to wait for one
+};
+
 // As long as one lives, the drives that the calling thread gives back stay with it: who works in many transactions does
 // not change tapes with others after each. They go when it waits for something, when somebody more important needs
 // them, and after some minutes without use when anybody does; with `writesToTheEnd` not those that it has written to.

@@ -18,7 +18,8 @@ int psCheckList(const std::string& path, psListStart* isSuch)
 {
     std::string start;
     if (const int error = fileReadStart(path, start)) return error;
-    return start.empty() || isSuch(start) ? 0 : EEXIST;
+    const std::size_t first = std::min(start.find_first_not_of("\r\n"), start.size()); // a recovery plan's begin so
+    return start.empty() || isSuch(std::string_view(start).substr(first)) ? 0 : EEXIST;
 }
 
 int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch)

@@ -383,10 +383,24 @@ TEST(Full, ALogThatIsFullRefusesRowsUntilItIsExtended)
     create(filespaces);
     std::uint32_t id = 0;
     {
+        tmTxn txn(HERE);
+        ASSERT_EQ(filespaces.insert(txn, {2, 0, "vital"}), tbOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    {
         tmTxn txn(HERE); // one transaction cannot be larger than the log
         EXPECT_EQ(fill(txn, 1, id), tbNoLogSpace);
         tmTxn reader(HERE);
         EXPECT_EQ(idsOf(reader, 1).size(), id);
+        int changes = 0; // of what is vital, until the rest is left to checkpoints and rollbacks
+        for (int failed = tbOk; failed == tbOk && changes < 5000; changes++) {
+            const DbVitalWork vital;
+            tmTxn small(HERE);
+            failed = filespaces.update(small, {2, 0, std::string(900, changes % 2 ? 'a' : 'b')}, &Filespace::name);
+            if (!failed) failed = small.end();
+        }
+        EXPECT_GT(changes, 100);
+        EXPECT_LT(changes, 5000);
     }
     ProcessNumber process;
     ASSERT_EQ(lvmAddVol(lvLog, engine.makeVolume("more", 65)), lvmOk);

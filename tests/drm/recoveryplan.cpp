@@ -138,6 +138,8 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     EXPECT_FALSE(has("CAROL"));
     EXPECT_EQ(shell("grep DISABLESCHEDS '" + inHome("zoruzev.opt") + "'"), 1) << told;
     EXPECT_EQ(volumesOf("BACKUPPOOL"), std::vector{inHome("a disk@")});
+    run("BACKUP VOLHISTORY"); // the files of the plan are followed from now on
+    run("BACKUP DEVCONFIG");
     for (const std::string& volume : volumesOf("COPIES")) run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
     EXPECT_EQ(countReadable(), files.size());
 }

@@ -1,6 +1,8 @@
 // What a node has backed up, read as files by a client that speaks NFS over TCP and UDP.
 #include "nas/nfs/nfs.h"
 #include "command/admtables.h"
+#include "device/pvr.h"
+#include "device/pvrclass.h"
 #include "inventory/imfs.h"
 #include "messages/nas.h"
 #include "node/nodefixture.h"
@@ -158,6 +160,20 @@ std::string numberBytes(std::uint64_t value, int bytes)
     while (bytes-- > 0) text += static_cast<char>(value >> (8 * bytes));
     return text;
 }
+
+void storeBlocks(NodeClient& client, const char* name, const std::string& text, bool isCompressed)
+{
+    const std::string blocks =
+        std::string(1, '\0') + '\x0E' + numberBytes(3, 8) + "abc" + '\x02' + numberBytes(text.size(), 8) + text;
+    // Permission bits, owner, group, and three dates lie behind the fixed part.
+    const std::string info = std::string("\1\0\x12\0\0\x0C\0\0", 8) + numberBytes(text.size(), 8) + numberBytes(0, 2) +
+                             numberBytes(0, 5) + numberBytes(1, 4) + numberBytes(7, 4) + numberBytes(7, 4) +
+                             numberBytes(1'000'000'000, 4) + numberBytes(0, 12);
+    const std::string record = std::string(2, '\0') + static_cast<char>(isCompressed) + std::string(7, '\0');
+    const std::string data = record + (isCompressed ? compressed(blocks) : blocks);
+    using namespace vb::BackInsNormEnhanced;
+    store(client, newBackup(name, data.size()).set(hl, "").set(objInfo, std::as_bytes(std::span(info))), data);
+}
 } // namespace
 
 TEST_F(Nfs, ANodesMachineReadsWhatIsExportedToItAndNothingElse)
@@ -216,22 +232,8 @@ TEST_F(Nfs, FilesOfClientsThatSendBlocksAreExpanded)
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
     std::string text;
     for (int i = 0; i < 3000; i++) text += std::to_string(i * i) + "\n";
-    const std::string blocks =
-        std::string(1, '\0') + '\x0E' + numberBytes(3, 8) + "abc" + '\x02' + numberBytes(text.size(), 8) + text;
-    // Permission bits, owner, group, and three dates lie behind the fixed part.
-    const std::string info = std::string("\1\0\x12\0\0\x0C\0\0", 8) + numberBytes(text.size(), 8) + numberBytes(0, 2) +
-                             numberBytes(0, 5) + numberBytes(1, 4) + numberBytes(7, 4) + numberBytes(7, 4) +
-                             numberBytes(1'000'000'000, 4) + numberBytes(0, 12);
-    using namespace vb::BackInsNormEnhanced;
-    for (const bool isCompressed : {false, true}) {
-        const std::string record = std::string(2, '\0') + static_cast<char>(isCompressed) + std::string(7, '\0');
-        const std::string data = record + (isCompressed ? compressed(blocks) : blocks);
-        store(ann,
-              newBackup(isCompressed ? "/packed" : "/plain", data.size())
-                  .set(hl, "")
-                  .set(objInfo, std::as_bytes(std::span(info))),
-              data);
-    }
+    storeBlocks(ann, "/plain", text, false);
+    storeBlocks(ann, "/packed", text, true);
     command("nfs export * *");
     command("nfs start");
     const std::string home = lookUp(mountPath("/kvs/ANN"), "filespace-1");
@@ -240,5 +242,41 @@ TEST_F(Nfs, FilesOfClientsThatSendBlocksAreExpanded)
         EXPECT_EQ(read(file, 0, 100), text.substr(0, 100)) << name;
         EXPECT_EQ(read(file, text.size() - 10, 100), text.substr(text.size() - 10)) << name;
         EXPECT_EQ(read(file, 5000, 3000), text.substr(5000, 3000)) << name;
+    }
+}
+
+// All that a machine reads comes over one connection.
+TEST_F(Nfs, AFileWhoseVolumeCannotBeMountedNowHoldsUpNoOther)
+{
+    constexpr std::uint32_t tryLater = 10008;
+    command("define devclass files devtype=file mountlimit=1 directory=" + server.folder.path());
+    command("define stgpool files files maxscratch=3");
+    command("update copygroup standard standard standard destination=files");
+    command("activate policyset standard standard");
+    NodeClient ann(server.connect(), {.name = "ANN"}, "secret");
+    letAnnBeHere();
+    EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
+    const std::string text(400'000, 'x');
+    storeBlocks(ann, "/plain", text, false);
+    storeBlocks(ann, "/packed", text, true);
+    command("nfs export ann ann");
+    command("nfs start");
+    const std::string home = lookUp(mountPath("/kvs/ANN"), "filespace-1");
+    for (const char* const name : {"plain", "packed"}) {
+        const std::string file = lookUp(home, name);
+        std::uint64_t at = 0;
+        for (int held = 0; held < 2; held++) { // the second time some of it is at hand
+            files = {};
+            PvrMountPoint only;
+            ASSERT_EQ(only.acquire(pvrFindDevClass("FILES"), PvrRank::store, true), pvrOk);
+            std::uint32_t status = 0;
+            while (!(status = call(6, file, XdrWriter().number64(at).number(8192)).number()) && at < text.size()) {
+                EXPECT_EQ(read(file, at, 8192), text.substr(at, 8192)) << name << at;
+                at += 8192;
+            }
+            EXPECT_EQ(status, tryLater) << name << at;
+            only.release();
+            EXPECT_EQ(read(file, at, 8192), text.substr(at, 8192)) << name << at;
+        }
     }
 }

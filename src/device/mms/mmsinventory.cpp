@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "db/db.h"
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsshared.h"
@@ -86,6 +87,7 @@ MmsRc MmsUpdateInvEntry(const std::string& library, const std::string& volume,
         if (at != fromConfig.end()) change(at->second);
         return mmsOk;
     }
+    const DbVitalWork vital;
     LibVolume row{library, volume};
     LibVolumeStatus before{};
     const MmsRc rc = inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {

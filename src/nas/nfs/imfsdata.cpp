@@ -37,6 +37,7 @@ private:
     std::uint64_t dataAt = 0;   // of the file's first byte, in the expanded stream if it is compressed
     std::optional<cmExpander> expander;
     std::uint64_t inputAt = 0, expandedAt = 0;
+    bool hasFailed = false; // to read the input, which looks like its end
 
     std::uint64_t aheadAt = 0, piece = 0;
     std::vector<std::byte> ahead;
@@ -85,7 +86,8 @@ void StoredFile::restart()
     expandedAt = 0;
     expander.emplace([this](std::span<std::byte> to) {
         std::size_t got = 0;
-        if (!fetch(inputAt, to, got)) return std::size_t{0};
+        hasFailed |= !fetch(inputAt, to, got);
+        if (hasFailed) return std::size_t{0};
         inputAt += got;
         return got;
     });
@@ -107,7 +109,7 @@ bool StoredFile::expandTo(std::uint64_t offset)
 bool StoredFile::readExpanded(std::uint64_t offset, std::span<std::byte> buffer, std::size_t& got)
 {
     if (!expander) return fetch(streamAt + offset, buffer, got);
-    if (!expandTo(offset) || !expander->read(buffer, got)) return false;
+    if (!expandTo(offset) || !expander->read(buffer, got) || hasFailed) return false;
     expandedAt += got;
     return true;
 }

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "bitfile/bf.h"
+#include "device/pvr.h"
 #include "kernel/bytes.h"
 #include "nas/nfs/imfsif.h"
 #include "nas/nfs/nfs.h"
@@ -22,6 +23,7 @@ enum NfsStatus : std::uint32_t { // fixed: sent
     nfsStale = 70,
     nfsBadHandle = 10001,
     nfsBadCookie = 10003,
+    nfsTryLater = 10008, // clients do so by themselves
 };
 enum NfsType : std::uint32_t { nfsFile = 1, nfsFolder = 2, nfsLink = 5 }; // fixed, too
 enum NfsAccess : std::uint32_t { accessRead = 1, accessLookUp = 2, accessExecute = 32 };
@@ -157,11 +159,15 @@ static BfSession& storageOf(RpcCall& rpc)
     return *static_cast<BfSession*>(rpc.kept.what.get());
 }
 
+// All calls of a machine come one after the other: one that waited for a drive would hold up whatever else it reads.
+static NfsStatus failureOf(const PvrNoWait& noWait) { return noWait.hasRefused ? nfsTryLater : nfsIo; }
+
 static void readLink(NfsCall& call)
 {
     std::string target;
     if (call.object.type != KvsType::link) return fail(call, nfsInvalid);
-    if (!kvs_readLink(storageOf(call.rpc), call.object.id, target)) return fail(call, nfsIo);
+    const PvrNoWait noWait;
+    if (!kvs_readLink(storageOf(call.rpc), call.object.id, target)) return fail(call, failureOf(noWait));
     succeed(call);
     call.results.text(target);
 }
@@ -176,7 +182,9 @@ static void read(NfsCall& call)
     bool isEnd = false;
     if (call.object.type != KvsType::file) return fail(call, nfsInvalid);
     if (!nfsAccessCheck(call.rpc, call.object, accessRead)) return fail(call, nfsNoAccess);
-    if (!kvs_getFileContents(storageOf(call.rpc), call.object.id, offset, buffer, got, isEnd)) return fail(call, nfsIo);
+    const PvrNoWait noWait;
+    if (!kvs_getFileContents(storageOf(call.rpc), call.object.id, offset, buffer, got, isEnd))
+        return fail(call, failureOf(noWait));
     succeed(call);
     call.results.number(static_cast<std::uint32_t>(got)).number(isEnd);
     call.results.text({reinterpret_cast<const char*>(buffer.data()), got});

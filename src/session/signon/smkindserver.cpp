@@ -3,6 +3,7 @@
 #include "command/admres.h"
 #include "command/admserver.h"
 #include "command/admsettings.h"
+#include "db/db.h"
 #include "kernel/options.h"
 #include "messages/lanfree.h"
 #include "messages/session.h"
@@ -48,6 +49,7 @@ static bool takeNewKey(SESSDESC& sess)
         if (!isStored) smTellRefusal(sess, SESS_TXN_FAILED_INTERNAL_ERROR);
         return isStored ? std::uint8_t{0} : std::uint8_t{reasonError};
     };
+    const DbVitalWork vital;
     return smRunRequest(sess, VB_ServerUpdKey, serve, false) == requestDone;
 }
 
