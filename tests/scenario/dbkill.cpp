@@ -90,20 +90,25 @@ void repeat(const std::vector<Change>& changes, Rows& rows)
     }
 }
 
-// What must be there, and what may be there besides.
+// What must be there, and what may be there besides. A kill can cut off the last note, whose work had not begun to
+// commit then; the next one must not come behind such a half.
 void replay(int thread, Rows& rows, std::vector<Change>& open)
 {
     std::string content;
     if (fileReadAll(journalName(thread), content) != 0) return;
-    for (std::size_t at = 0; at + sizeof(Note) <= content.size();) {
-        Note note;
+    std::size_t at = 0;
+    for (Note note; at + sizeof note <= content.size();) {
         std::memcpy(&note, &content[at], sizeof note);
-        at += sizeof note;
+        const std::size_t end = at + sizeof note + note.changes * sizeof(Change);
+        if (end > content.size()) break;
         if (note.kind == answered) repeat(open, rows);
         open.resize(note.changes);
-        if (note.changes) std::memcpy(open.data(), &content[at], note.changes * sizeof(Change));
-        at += note.changes * sizeof(Change);
+        if (note.changes) std::memcpy(open.data(), &content[at + sizeof note], note.changes * sizeof(Change));
+        at = end;
     }
+    File journal;
+    must(journal.open(journalName(thread), fileWrite), "journal");
+    must(journal.resize(at), "journal");
 }
 
 // ---- Work
