@@ -37,12 +37,12 @@ private:
 
     // Fixed after creation.
     const char* const itsName;
-    const LockRank rank;
+    [[maybe_unused]] const LockRank rank;
 
     pthread_mutex_t handle = PTHREAD_MUTEX_INITIALIZER;
     std::atomic<int> holder{0}; // the system's number of the thread; 0: free
     std::atomic<int> waiting{0};
-    pkMutex* takenBefore = nullptr; // by the same thread; belongs to the holder
+    [[maybe_unused]] pkMutex* takenBefore = nullptr; // by the same thread; belongs to the holder
 
     // The list of all mutexes, for the displays.
     pkMutex* previous = nullptr;
