@@ -2,8 +2,8 @@
 
     groups.py FOLDER MOST    prints "group file" for each file that shares a group with others, at most MOST a group
 
-No name that a file keeps to itself stands in another one of its group, or is declared by the headers of another one. So
-each word means the same as when the file is compiled alone.
+No name that a file keeps to itself is declared or called by another one of its group, or declared by its headers. So each
+word means the same as when the file is compiled alone.
 """
 import functools
 import pathlib

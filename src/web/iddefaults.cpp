@@ -993,13 +993,14 @@ int idInit()
     tmTxn txn(HERE);
     IdGroup main;
     int rc = txn ? idGetGroup(txn, idMainGroup, main) : int{tbNoMemory};
-    if (rc == tbOk && main.isUnchanged) {
+    const bool areThere = rc == tbOk; // and stay when there is no room for newer ones
+    if (areThere && main.isUnchanged) {
         const int cleared = idDeleteAll(txn);
         rc = cleared ? cleared : int{tbNotFound};
     }
     if (rc == tbNotFound) rc = idDefineAll(txn);
     if (rc == tbOk) rc = txn.end();
-    if (rc) outMsgf(HT_RUN_IDL); // browsers can still give commands
+    if (rc && !areThere) outMsgf(HT_RUN_IDL); // browsers can still give commands
     smServeBrowsers();
     return 0;
 }

@@ -412,10 +412,11 @@ static AdmAnswer takeScript(CcReceived& object, const Verb& verb)
 
 // ---- Option sets ---------------------------------------------------------------------------------------------------
 
-static int optionsOf(tmTxnDesc* txn, const std::string& set, std::vector<ClientOption>& found)
+template <typename Row>
+static int rowsOf(tmTxnDesc* txn, const Table<Row>& table, const std::string& name, std::vector<Row>& found)
 {
     int rc;
-    for (const ClientOption& row : clientOptions.scan(txn, rc, set)) found.push_back(row);
+    for (const Row& row : table.scan(txn, rc, name)) found.push_back(row);
     return rc;
 }
 
@@ -423,7 +424,7 @@ static int sendOptionSet(tmTxnDesc* txn, SESSDESC& sess, const std::string& name
 {
     OptionSet set{name};
     std::vector<ClientOption> options;
-    if (optionSets.fetch(txn, set) || optionsOf(txn, name, options)) return -1;
+    if (optionSets.fetch(txn, set) || rowsOf(txn, clientOptions, name, options)) return -1;
     VerbBuilder head(VB_ClientOptSetDef);
     head.set(vb::ClientOptSetDef::optionSet, name).set(vb::ClientOptSetDef::description, set.description);
     if (SmSendVerb(sess, head)) return -1;
@@ -439,7 +440,7 @@ static int sendOptionSet(tmTxnDesc* txn, SESSDESC& sess, const std::string& name
 static int dropOptions(tmTxnDesc* txn, const std::string& set)
 {
     std::vector<ClientOption> options;
-    int rc = optionsOf(txn, set, options);
+    int rc = rowsOf(txn, clientOptions, set, options);
     for (const ClientOption& row : options)
         if (!rc) rc = clientOptions.remove(txn, row);
     return rc;
@@ -540,18 +541,11 @@ static AdmAnswer removeServer(tmTxnDesc* txn, const std::string& name, CcDeletio
     return name == admGetServerName() ? admOk : admDeleteServerObj(txn, name, reason, fate); // see above
 }
 
-static int membersOf(tmTxnDesc* txn, const std::string& group, std::vector<ServerGroupMember>& found)
-{
-    int rc;
-    for (const ServerGroupMember& row : serverGroupMembers.scan(txn, rc, group)) found.push_back(row);
-    return rc;
-}
-
 static int sendGroup(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     ServerGroup group{name};
     std::vector<ServerGroupMember> members;
-    if (serverGroups.fetch(txn, group) || membersOf(txn, name, members)) return -1;
+    if (serverGroups.fetch(txn, group) || rowsOf(txn, serverGroupMembers, name, members)) return -1;
     VerbBuilder head(VB_SrvGroupDef);
     if (SmSendVerb(sess, head.set(vb::SrvGroupDef::group, name).set(vb::SrvGroupDef::description, group.description)))
         return -1;
