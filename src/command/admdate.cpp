@@ -1,31 +1,59 @@
-// The date that was seen last stands in a row of its own. A server that runs asks at least once a day, so a sound clock
-// never comes near the limits.
+// A date looks wrong when it does not follow from one that was right: by what has passed since then, with some room for
+// clocks that are set, and for a server that did not run. The last right one stands in a row of its own.
 #include "command/admdate.h"
+
+#include <atomic>
 
 #include "command/adm_private.h"
 #include "db/table.h"
 #include "kernel/admavail.h"
+#include "kernel/format.h"
+#include "messages/command.h"
 #include "output/outmsg.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
 
 static constexpr const char* notedKey = "DATE_CHECK";
 static constexpr int localColumn = 3, gmtColumn = 4;
 
+static constexpr std::int64_t hour = 3600; // as much as the clocks change in autumn
+static constexpr int longestHaltDays = 30;
+
 namespace
 {
-struct NotedDate {
-    Date local{}, gmt{}; // gmt: none when a server has noted it that knew only the local one
-    bool hasGmt() const { return !gmt.isNone(); }
+struct Moment {
+    Date gmt{}; // none: nothing is known
+    std::int64_t passed = 0;
+
+    bool leadsTo(const Moment& later) const
+    {
+        const Date expected = AddSeconds(gmt, later.passed - passed);
+        return gmt.isNone() ||
+               (later.gmt >= AddSeconds(expected, -hour) && later.gmt <= AddDays(expected, longestHaltDays));
+    }
+};
+
+struct KnownDates {
+    pkMutex mutex{"&knownDates"};
+    Moment atStart GUARDED_BY(mutex){}; // the server can have begun with a wrong clock
+    Moment last GUARDED_BY(mutex){};
+    Date noted GUARDED_BY(mutex){}; // in the database, in Greenwich time
 };
 } // namespace
 
-static AdmAnswer readNoted(tmTxnDesc* txn, NotedDate& noted)
+static KnownDates known;
+
+static Moment thisMoment() { return {GmtDate(), clockPassedSeconds()}; }
+
+static void beginAt(Date gmt) // that is in the database
 {
-    tbRow row;
-    const int rc = admReadAttribute(txn, notedKey, row);
-    if (!rc) tbfield::set(noted.local, row[localColumn]);
-    if (!rc) tbfield::set(noted.gmt, row[gmtColumn]);
-    return admAnswerOfTable(rc);
+    clockOfProcess().hasRunUntil(SecondsFromTo({70, 1, 1}, gmt) * 1000);
+    const Locked lock(known.mutex);
+    known.atStart = known.last = {gmt, clockPassedSeconds()};
+    known.noted = gmt;
 }
+
+// ---- The row -------------------------------------------------------------------------------------------------------
 
 int admNoteServerDate(tmTxnDesc* txn)
 {
@@ -34,33 +62,76 @@ int admNoteServerDate(tmTxnDesc* txn)
     return rc ? rc : admUpdateAttribute(txn, notedKey, gmtColumn, gmt);
 }
 
-bool admCheckServerDate()
+int admLoadServerDate(tmTxnDesc* txn)
 {
-    static constexpr std::int64_t hour = 3600; // as much as the clocks change in autumn
-    static constexpr int longestHaltDays = 30;
-    if (isStorageAgent()) return true; // it has the clock of its server, which looks itself
-    bool isSound = false;
-    const AdmAnswer answer = admInTxn(HERE, [&isSound](tmTxnDesc* txn) {
-        NotedDate noted;
-        if (const AdmAnswer failed = readNoted(txn, noted)) return failed;
-        const Date now = noted.hasGmt() ? GmtDate() : LocalDate(), last = noted.hasGmt() ? noted.gmt : noted.local;
-        isSound = now >= AddSeconds(last, -hour) && now <= AddDays(last, longestHaltDays);
-        const bool isNews = !noted.hasGmt() || now > AddSeconds(last, hour);
-        return isSound && isNews ? admAnswerOfTable(admNoteServerDate(txn)) : admOk;
-    });
-    if (answer) outDiagf(HERE, "The date could not be checked or noted, result %d.", answer);
-    return isSound;
-}
-
-AdmAnswer admAcceptServerDate()
-{
-    return admInTxn(HERE, [](tmTxnDesc* txn) { return admAnswerOfTable(admNoteServerDate(txn)); });
+    Date local, gmt;
+    tbRow row;
+    if (const int rc = admReadAttribute(txn, notedKey, row)) return rc;
+    tbfield::set(local, row[localColumn]);
+    tbfield::set(gmt, row[gmtColumn]);
+    if (gmt.isNone()) gmt = AddSeconds(local, SecondsFromTo(LocalDate(), GmtDate())); // by an older server
+    beginAt(gmt);
+    return 0;
 }
 
 Date admGetNotedDate()
 {
     if (isStorageAgent()) return admGetStartDate();
-    NotedDate noted;
-    const AdmAnswer answer = admInTxn(HERE, [&noted](tmTxnDesc* txn) { return readNoted(txn, noted); });
-    return answer ? noDate : noted.local;
+    Date local;
+    const AdmAnswer answer = admInTxn(HERE, [&local](tmTxnDesc* txn) {
+        tbRow row;
+        const int rc = admReadAttribute(txn, notedKey, row);
+        if (!rc) tbfield::set(local, row[localColumn]);
+        return admAnswerOfTable(rc);
+    });
+    return answer ? noDate : local;
+}
+
+// ---- Is it right? --------------------------------------------------------------------------------------------------
+
+bool admCheckServerDate()
+{
+    if (isStorageAgent()) return true; // it has the clock of its server, which looks itself
+    const Moment now = thisMoment();
+    const Locked lock(known.mutex);
+    const bool isSound = known.last.leadsTo(now) || known.atStart.leadsTo(now);
+    if (isSound) known.last = now;
+    return isSound;
+}
+
+AdmAnswer admAcceptServerDate()
+{
+    clockOfProcess().follow();
+    const Date now = GmtDate();
+    const AdmAnswer answer = admInTxn(HERE, [](tmTxnDesc* txn) { return admAnswerOfTable(admNoteServerDate(txn)); });
+    if (!answer) beginAt(now);
+    return answer;
+}
+
+bool admHasCome(Date date) { return date <= LocalDate() && admCheckServerDate(); }
+
+// ---- Looking after it ----------------------------------------------------------------------------------------------
+
+static void noteDate()
+{
+    const Date now = GmtDate();
+    {
+        const Locked lock(known.mutex);
+        if (SecondsBetween(now, known.noted) <= hour) return;
+    }
+    const AdmAnswer answer = admInTxn(HERE, [](tmTxnDesc* txn) { return admAnswerOfTable(admNoteServerDate(txn)); });
+    if (answer) return outDiagf(HERE, "The date could not be noted, result %d.", answer);
+    const Locked lock(known.mutex);
+    known.noted = now;
+}
+
+void admWatchServerDate()
+{
+    static std::atomic<bool> hasLeapt{false};
+    const Date own = LocalDate();
+    const std::int64_t seconds = clockOfProcess().leapMs() / 1000;
+    const bool hadLeapt = hasLeapt.exchange(seconds != 0);
+    if (seconds && !hadLeapt) outMsgf(ADM_CLOCK_LEAPT, DateTimeStr(AddSeconds(own, seconds)), DateTimeStr(own));
+    if (hadLeapt && !seconds) outMsgf(ADM_CLOCK_AGREES, DateTimeStr(own));
+    if (!isStorageAgent() && admCheckServerDate()) noteDate();
 }

@@ -7,9 +7,18 @@
 
 class tmTxnDesc;
 
-// False: since the date was seen last, the clock has gone back by more than an hour or ahead by more than 30 days, or
-// that cannot be found out. The caller then issues ADM_BAD_DATE and does nothing. A sound date is noted.
+// False: since the date was right last, the clock has gone back by more than an hour or ahead by more than 30 days. The
+// caller then issues ADM_BAD_DATE and does nothing.
 [[nodiscard]] bool admCheckServerDate();
+// Whether that date has come, or so many days have passed since then, for whoever gives something up when they have.
+// Not while the date is in doubt.
+[[nodiscard]] bool admHasCome(Date date);
+[[nodiscard]] inline bool admHavePassed(Date since, std::uint32_t days)
+{
+    return !days || admHasCome(AddDays(since, static_cast<int>(days)));
+}
 [[nodiscard]] AdmAnswer admAcceptServerDate();       // the clock is right, whatever the date was before
 [[nodiscard]] int admNoteServerDate(tmTxnDesc* txn); // as it is now; TbRc
+[[nodiscard]] int admLoadServerDate(tmTxnDesc* txn); // at the start: the one noted last; TbRc
 Date admGetNotedDate();                              // none: it cannot be read
+void admWatchServerDate(); // from time to time: tells when the machine's clock leaps, and notes a date that is right

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "command/adm_private.h"
+#include "command/admdate.h"
 #include "kernel/crypt.h"
 #include "kernel/des.h"
 #include "kernel/secretoptions.h"
@@ -38,9 +39,15 @@ bool admCountMistake(std::uint16_t& badPasswords)
     return true;
 }
 
+bool admIsOver(Date lock)
+{
+    const Date now = LocalDate();
+    return lock <= now || lock > AddSeconds(now, admLockMinutes * 60);
+}
+
 bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil)
 {
-    if (lockedUntil && *lockedUntil <= LocalDate()) {
+    if (lockedUntil && admIsOver(*lockedUntil)) {
         lockedUntil.reset();
         badPasswords = 0;
     }
@@ -53,7 +60,7 @@ bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::u
     if (!passwordDate || days == 0) return false;
     Date end = AddDays(*passwordDate, static_cast<int>(days) + 1); // the last day counts whole
     end.hour = end.minute = end.second = 0;
-    return end <= LocalDate();
+    return admHasCome(end);
 }
 
 bool admIsName(std::string_view name) { return name.size() <= 64 && strIsValidName(name); }

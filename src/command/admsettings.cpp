@@ -297,6 +297,7 @@ static AdmAnswer readEverything(tmTxnDesc* txn)
 {
     tbRow row;
     int rc = admReadAttribute(txn, serverKeyKey, row);
+    if (!rc) rc = admLoadServerDate(txn);
     if (!rc) rc = admLoadIds(txn);
     if (!rc) rc = admLoadDirectories(txn);
     if (rc) return admAnswerOfTable(rc);

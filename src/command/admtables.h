@@ -72,9 +72,10 @@ struct Administrator {
 extern const Table<Administrator> administrators;
 
 // Whether a node or an administrator cannot sign on now, whatever the password.
+bool admIsOver(Date lock); // after wrong passwords; also when the clock has been set back since
 template <typename Party> bool admIsLocked(const Party& party)
 {
-    return party.isLocked || (party.lockedUntil && *party.lockedUntil > LocalDate());
+    return party.isLocked || (party.lockedUntil && !admIsOver(*party.lockedUntil));
 }
 
 // The classes that administrators hold. A row is the right itself.

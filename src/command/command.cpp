@@ -6,6 +6,7 @@
 
 #include "command/admadmin.h"
 #include "command/admchange.h"
+#include "command/admdate.h"
 #include "command/admtxn.h"
 #include "command/commandtable.h"
 #include "command/halt.h"
@@ -274,6 +275,7 @@ static AdmRc run(admCmdDesc& cmd, const Command& command)
 static AdmRc checkDate(const admCmdDesc& cmd)
 {
     if (!cmd.session->mustAcceptDate || cmd.administrator == serverConsole || cmd.name == "ACCEPT DATE") return RC_OK;
+    if (admCheckServerDate()) return RC_OK;       // somebody has set the clock right
     if (cmd.name == "ROLLBACK") return RC_NOAUTH; // clients give it by themselves
     outTextf(cmd.out, ADM_BAD_DATE);
     outTextf(cmd.out, ADM_DATE_CHECK_RESTRICTION, cmd.name, cmd.administrator);

@@ -89,6 +89,7 @@ void icEndHistoryFiles();
 
 // ---- Backup sets ---------------------------------------------------------------------------------------------------
 
-// Gives back the volumes of a backup set, by the date of its entries and the number of its object: 0; 1: no room in the
+// Gives back the volumes of a backup set, by the time of its entries and the number of its object: 0; 1: no room in the
 // database, 2: in the log; 19: the device class, which it names, does not exist; 26: the set has none.
-[[nodiscard]] int icDelObjectSetVols(tmTxnDesc* txn, Date date, std::uint64_t object, std::string& deviceClass);
+[[nodiscard]] int icDelObjectSetVols(tmTxnDesc* txn, std::uint32_t time, std::uint64_t object,
+                                     std::string& deviceClass);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "command/admdate.h"
 #include "command/admnames.h"
 #include "command/admtxn.h"
 #include "kernel/strings.h"
@@ -79,7 +80,7 @@ using State = DrmMediaState;
 static bool isEmpty(const VolumeStatus& status, std::uint32_t reuseDelayDays)
 {
     if (status.state != VolumeState::pending) return status.state == VolumeState::empty;
-    return AddDays(status.sequential->pendingSince, static_cast<int>(reuseDelayDays)) <= LocalDate();
+    return admHavePassed(status.sequential->pendingSince, reuseDelayDays);
 }
 
 static State stateOfPool(const VolumeStatus& status, State stored, bool isEmpty, bool isInLibrary)
@@ -115,7 +116,7 @@ public:
         isAway = stored == State::vault || stored == State::courierRetrieve;
     }
     // It comes back as a whole, and the newest one never does.
-    bool isOver() const { return !isNewest && isAway && AddDays(last, static_cast<int>(days)) < LocalDate(); }
+    bool isOver() const { return !isNewest && isAway && admHavePassed(last, days); }
 
 private:
     const std::uint32_t days;

@@ -151,6 +151,11 @@ ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersion
 
 // ---- What a new version changes around it --------------------------------------------------------------------------
 
+static bool isImage(ImObject type)
+{
+    return type == ImObject::image || (type >= ImObject::imageBase && type <= ImObject::imageDeltaData);
+}
+
 // The dates of image backups stand in their filespace.
 static ImRc recordImage(tmTxnDesc* txn, const ImObjectDesc& object)
 {
@@ -158,11 +163,11 @@ static ImRc recordImage(tmTxnDesc* txn, const ImObjectDesc& object)
     int rc = tbOk;
     switch (object.type) {
     case ImObject::imageBase:
-        fs.backupEnd = fs.imageDate = LocalDate();
+        fs.backupEnd = fs.imageDate = LatestDate();
         rc = filespaces.update(txn, fs, &Filespace::backupEnd, &Filespace::imageDate);
         break;
     case ImObject::imageDelta:
-        fs.backupEnd = LocalDate();
+        fs.backupEnd = LatestDate();
         rc = filespaces.update(txn, fs, &Filespace::backupEnd);
         break;
     case ImObject::image:
@@ -221,18 +226,30 @@ static ImRc findActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& a
     return imGetActiveBackupRow(txn, active);
 }
 
-// The new version takes the place of the active one, or that stays because it is the newer one: then the clock has been
-// set back. When the client has bound the file to another class, all its versions are to follow.
-static ImRc replaceActive(tmTxnDesc* txn, BackupObject& row, std::uint32_t& rebindTo)
+// What is stored now is the newest version, whatever the dates say: that of the active one can come from a server
+// further east. One that lies further ahead comes from a wrong clock.
+static void putBehind(BackupObject& active, BackupObject& row)
+{
+    if (active.inserted <= row.inserted) return;
+    if (SecondsFromTo(row.inserted, active.inserted) <= widestZones)
+        row.inserted = active.inserted;
+    else
+        active.inserted = row.inserted;
+}
+
+// The new version takes the place of the active one. That stays when another session has stored it meanwhile and its
+// data came later. When the client has bound the file to another class, all its versions are to follow.
+static ImRc replaceActive(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, std::uint32_t& rebindTo)
 {
     BackupObject active;
     if (const ImRc rc = findActive(txn, row, active)) return rc == imNoActive ? imOk : rc;
     if (active.managementClass != row.managementClass) rebindTo = row.managementClass;
-    if (row.inserted < active.inserted) {
+    if (!requester.begun.isNone() && active.inserted >= requester.begun && active.id > row.id) {
         row.state = ImState::inactive;
-        row.deactivated = LocalDate();
+        row.deactivated = row.inserted = active.inserted;
         return imChangeActiveData(txn, row, row.state);
     }
+    putBehind(active, row);
     active.managementClass = row.managementClass;
     return Deactivate(txn, active, row.inserted, true);
 }
@@ -310,9 +327,10 @@ ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert
     if (const ImRc rc = recordImage(txn, backup.object)) return rc;
     if (const ImRc rc = joinGroups(txn, backup)) return rc;
 
-    BackupObject row = imNewVersion(backup, requester.date);
+    const bool mayLackChanges = isImage(backup.object.type) && !requester.begun.isNone(); // those since its begin
+    BackupObject row = imNewVersion(backup, mayLackChanges ? requester.begun : requester.date);
     std::uint32_t rebindTo = 0;
-    if (const ImRc rc = replaceActive(txn, row, rebindTo)) return rc;
+    if (const ImRc rc = replaceActive(txn, requester, row, rebindTo)) return rc;
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     const bool isCounted = imGetGroupMap(row) != imPeerMember || options.peerVersionCount || rebindTo;
     return isCounted ? ProcessInactiveVersions(txn, row, imVersionLimit(*group, true), rebindTo) : imOk;

@@ -250,7 +250,7 @@ ImRc imRenameBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackup
     if (std::tie(merge.to.high, merge.to.low) == std::tie(from.high, from.low)) return imNameHasVersions;
     if (const BackupObject* const other = merge.others.newest()) {
         if (!fitTogether(*old, *other)) return imMergeRefused;
-        if (!change.isForced && old->inserted <= other->inserted) return imMergeRefused;
+        if (!change.isForced && !imIsOlder(*other, *old)) return imMergeRefused;
     }
     merge.group = imBackupGroup(requester, old->managementClass);
     if (!merge.group) return imNoRetention;

@@ -261,7 +261,7 @@ ImRc ImBackupQuery::chooseOfTime()
     const StoredNames names{ahead->high, ahead->low};
     ImRc rc = imOk;
     while (!rc && ahead->high == names.high && ahead->low == names.low) {
-        if (wasActive(*ahead, wanted.pointInTime) && (!chosen || ahead->inserted > chosen->inserted)) {
+        if (wasActive(*ahead, wanted.pointInTime) && (!chosen || imIsOlder(*chosen, *ahead))) {
             rc = test(*ahead);
             if (!rc) chosen = *ahead;
             if (rc && rc != imNotFound) return rc;

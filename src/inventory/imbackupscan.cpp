@@ -87,7 +87,7 @@ static bool isCurrent(const BackupObject& version, const Date& then)
 
 bool ImBackupScan::isNew(const BackupObject& version) const
 {
-    return wanted.stored && version.inserted > wanted.from && isCurrent(version, wanted.to);
+    return wanted.stored && version.inserted >= wanted.from && isCurrent(version, wanted.to);
 }
 
 ImRc ImBackupScan::nextOfActive()

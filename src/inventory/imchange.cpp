@@ -4,8 +4,11 @@
 
 #include <map>
 
+#include "command/admdate.h"
 #include "inventory/im_private.h"
 #include "inventory/imlongname.h"
+#include "messages/command.h"
+#include "output/outmsg.h"
 #include "output/trace.h"
 
 template <typename Change> static bool is(const ImChange& change) { return std::holds_alternative<Change>(change); }
@@ -165,7 +168,13 @@ static ImRc answer(const ImChange& change, ImRc rc)
 
 ImRc ImChanges::apply(tmTxnDesc* txn)
 {
+    if (changes.empty()) return imOk;
     if (const ImRc rc = lockFilespaces(txn)) return rc;
+    if (requester.date.isNone() && !admCheckServerDate()) { // what bears a wrong date is deleted too early or too late
+        outMsgf(ADM_BAD_DATE);
+        return imCancelled;
+    }
+    if (requester.date.isNone()) requester.date = LatestDate();
     for (ImChange& change : changes)
         if (const ImRc rc = std::visit(ChangeMaker{txn, requester}, change)) {
             TRACE(BACK, "A change of kind %zu fails: %d.", change.index(), rc);

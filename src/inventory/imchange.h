@@ -160,9 +160,10 @@ using ImChange = std::variant<ImBackupInsert, ImBackupImport, ImBackupRebind, Im
 
 struct ImRequester { // what others own is refused: imWrongOwner
     std::uint32_t node = 0;
-    std::string owner{};     // empty: the node itself, which may change everything that it has
-    PolicyPointer policy{};  // of the node's domain
-    Date date = LocalDate(); // of the transaction: with this the objects are stored and deactivated
+    std::string owner{};    // empty: the node itself, which may change everything that it has
+    PolicyPointer policy{}; // of the node's domain
+    Date begun{};           // when its client began the transaction
+    Date date{};            // with this the objects are stored and deactivated; none: that of the end, see imlock.h
 };
 
 class ImChanges
@@ -179,7 +180,7 @@ public:
 private:
     [[nodiscard]] ImRc lockFilespaces(tmTxnDesc* txn) const;
 
-    const ImRequester requester;
+    ImRequester requester;
     std::vector<ImChange> changes;
 };
 

@@ -20,8 +20,8 @@ static ImRc isOver(const std::string& info, std::uint32_t graceDays, bool& is)
     if (info.size() < dateOffset + verbDateSize || info[0] != version) return imInternal;
     if (info[markOffset] != isMarked) return imOk;
     const Date marked = smVerbToDate(std::as_bytes(std::span(info)).data() + dateOffset), now = LocalDate();
-    if (!IsValidDate(marked) || marked > now) return imInternal;
-    is = static_cast<std::uint32_t>(DaysBetween(now, marked)) >= graceDays;
+    if (!IsValidDate(marked)) return imInternal;
+    is = (marked < now ? static_cast<std::uint32_t>(DaysBetween(now, marked)) : 0) >= graceDays;
     return imOk;
 }
 

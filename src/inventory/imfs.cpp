@@ -312,12 +312,12 @@ ImRc imUpdateFsObjCount(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, st
 
 ImRc imUpdateFsBackupStart(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
-    return change(txn, node, id, &Filespace::backupStart, LocalDate());
+    return change(txn, node, id, &Filespace::backupStart, LatestDate());
 }
 
 ImRc imSaveFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
-    return change(txn, node, id, &Filespace::savedImageDate, LocalDate());
+    return change(txn, node, id, &Filespace::savedImageDate, LatestDate());
 }
 
 ImRc imUpdateFsBackupComplete(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
@@ -325,11 +325,11 @@ ImRc imUpdateFsBackupComplete(tmTxnDesc* txn, std::uint32_t node, std::uint32_t 
     if (const ImRc rc = lockForChange(txn, node, id)) return rc;
     Filespace fs;
     if (const ImRc rc = imFetchFsRow(txn, node, id, fs)) return rc;
-    if (fs.backupStart && fs.deletionDate && *fs.backupStart < *fs.deletionDate) {
+    if (fs.backupStart && fs.deletionDate && *fs.backupStart <= *fs.deletionDate) {
         outMsgf(IM_FS_DEL_MID_BACKUP, admNodeNameForId(node), node, outDisplayName(fs.name), id);
         return imOk;
     }
-    fs.backupEnd = LocalDate();
+    fs.backupEnd = LatestDate();
     return write(txn, fs, &Filespace::backupEnd);
 }
 
@@ -338,7 +338,7 @@ ImRc imUpdateFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t i
     if (const ImRc rc = lockForChange(txn, node, id)) return rc;
     Filespace fs;
     if (const ImRc rc = imFetchFsRow(txn, node, id, fs)) return rc;
-    fs.imageDate = fs.savedImageDate.value_or(LocalDate());
+    fs.imageDate = fs.savedImageDate.value_or(LatestDate());
     fs.savedImageDate.reset();
     return write(txn, fs, &Filespace::imageDate, &Filespace::savedImageDate);
 }
@@ -346,7 +346,7 @@ ImRc imUpdateFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t i
 ImRc imSetFsDeleteOccurred(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     Filespace fs{node, id};
-    fs.deletionDate = LocalDate();
+    fs.deletionDate = LatestDate();
     return write(txn, fs, &Filespace::deletionDate);
 }
 
@@ -390,7 +390,7 @@ ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const 
 
     if (const ImRc rc = moveName(txn, fs, newName)) return rc;
     const std::string oldName = std::exchange(fs.name, newName);
-    if (part->recordsDeletions) fs.deletionDate = LocalDate(); // by its old name, everything is gone
+    if (part->recordsDeletions) fs.deletionDate = LatestDate(); // by its old name, everything is gone
     if (const ImRc rc = write(txn, fs, &Filespace::name, &Filespace::deletionDate)) return rc;
     if (hasUnicodeTag(oldName)) return imOk; // no virtual filespace has such a name
     const ImRc rc = RenameVFSName(txn, node, oldName, newName);

@@ -69,7 +69,7 @@ void FsObjects::count(std::uint32_t objects)
 ImRc FsObjects::forgetLastBackup()
 {
     Filespace row{deletion.node, fs};
-    row.deletionDate = LocalDate();
+    row.deletionDate = LatestDate();
     const int rc =
         filespaces.update(steps.txn(), row, &Filespace::backupStart, &Filespace::backupEnd, &Filespace::deletionDate);
     hasLastBackup = false;

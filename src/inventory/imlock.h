@@ -30,6 +30,14 @@ void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name);
 [[nodiscard]] ImRc ImLockGlobalAttributes(tmTxnDesc* txn, LockMode mode);
 [[nodiscard]] ImRc ImLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool waits = true);
 
+// Who stores in a filespace takes the date of his files when he has locked it, and keeps the lock to his end. So dates
+// ascend there as others come to see things, and what has come since a moment can be found by its date:
+//
+//     const Date since = LatestDate();                  // noted by a backup set, an export, ...
+//     if (const ImRc rc = imAwaitOlder(txn, node, fs))  // everything with an earlier date can be seen now. What cannot
+//     ...                                               // be seen yet will have this date or a later one
+[[nodiscard]] ImRc imAwaitOlder(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
+
 // For a scope, when the transaction need not keep it. Reading with the intent waits for nobody who stores objects: only
 // for those who add, rename or delete the thing itself, and who hold it alone.
 class ImNodeLocked

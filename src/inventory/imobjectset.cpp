@@ -80,7 +80,7 @@ static ArchiveObject rowOf(const ImObjectSet& set, const ImSetOfNode& part)
     row.setDays = daysFromDate(set);
     row.setData = part.data;
     if (part.lacksFiles) row.hold = lacksFiles;
-    row.setTime = static_cast<std::uint32_t>(DateToTime(set.volumeDate));
+    row.setTime = set.volumeTime;
     row.retention = set.container;
     row.setStream = part.stream;
     row.setStreamPlace = part.streamPlace;
@@ -106,7 +106,7 @@ static ImRc StoreObjectSet(tmTxnDesc* txn, const ImObjectSet& set, const ImSetOf
     if (const ImRc rc = fit(row)) return rc;
     int rc = archiveObjects.insert(txn, row);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, archiveObjects);
-    if (const ImRc failed = imUpdateArchDescription(txn, row, set.volumeDate)) return failed;
+    if (const ImRc failed = imUpdateArchDescription(txn, row, TimeToDate(set.volumeTime))) return failed;
     StoredObject object{row.id, ImCopy::objectSet, row.node, row.fs, row.type, row.high, row.low, row.copyGroup};
     object.headerSize = 0;
     rc = storedObjects.insert(txn, object);
@@ -174,20 +174,20 @@ ImRc imObjectSetHolds(tmTxnDesc* txn, const ArchiveObject& set, const std::strin
     return imOk;
 }
 
-static std::uint64_t containerOf(const ArchiveObject& set)
+ImSetKey imVolumesKey(const ArchiveObject& set)
 {
     const std::uint64_t container = set.retention.isNull() ? 0 : set.retention.number();
-    return container ? container : set.id;
+    const std::int64_t time = set.setTime ? *set.setTime : DateToTime(set.inserted); // old ones know only the date
+    return {static_cast<std::uint32_t>(time), container ? container : set.id};
 }
 
 ImRc imGetObjectSetVolumes(tmTxnDesc* txn, const ArchiveObject& set, ImSetVolumes& volumes)
 {
-    const std::uint64_t id = containerOf(set);
-    const auto time = static_cast<std::uint32_t>(DateToTime(set.inserted));
+    const auto [time, object] = imVolumesKey(set);
     int rc;
     for (const VolHistRow& entry :
-         volumeHistory.scan(txn, rc, set.setTime.value_or(time), VolHistType::backupSet,
-                            static_cast<std::uint32_t>(id >> 32), static_cast<std::uint32_t>(id))) {
+         volumeHistory.scan(txn, rc, time, VolHistType::backupSet, static_cast<std::uint32_t>(object >> 32),
+                            static_cast<std::uint32_t>(object))) {
         volumes.deviceClass = entry.deviceClass;
         volumes.names.push_back(entry.volume);
     }
@@ -205,6 +205,6 @@ std::string imStreamPlace(const ImSetStream& stream)
 ImSetStream imStreamOf(const ArchiveObject& set)
 {
     const std::string place = set.setStreamPlace.value_or("");
-    if (place.size() < 16) return {containerOf(set), set.id};
+    if (place.size() < 16) return {imVolumesKey(set).object, set.id};
     return {be64(place.data()), be64(place.data() + 8), place.substr(16)};
 }

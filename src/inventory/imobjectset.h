@@ -24,7 +24,8 @@ struct ImSetOfNode {
 struct ImObjectSet {
     std::string name{}, description{}, owner{}, info{};
     ImObject type = ImObject::objectSet;
-    Date date{}, volumeDate{};
+    Date date{};
+    std::uint32_t volumeTime = 0;          // in seconds: the key of its volumes in the history
     std::uint32_t days = imKeepSetForever; // from now on
     std::uint64_t container = 0;           // under this id the volumes are known
     std::uint32_t copyGroup = 0, managementClass = 0;
@@ -44,6 +45,12 @@ struct ImObjectSet {
                                     bool& holds);
 
 [[nodiscard]] ImRc imUpdateObjectSet(tmTxnDesc* txn, std::uint64_t id, std::uint32_t days); // how long it is kept
+
+struct ImSetKey { // of its volumes in the history
+    std::uint32_t time = 0;
+    std::uint64_t object = 0;
+};
+ImSetKey imVolumesKey(const ArchiveObject& set);
 
 struct ImSetVolumes { // in their order
     std::string deviceClass{};

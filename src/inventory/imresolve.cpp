@@ -181,6 +181,6 @@ ImRc imCountVersionsById(tmTxnDesc* txn, std::uint64_t id, ImVersionCounts& coun
     if (const ImRc rc = readVersions(txn, row, versions)) return rc;
     counts.all = static_cast<std::uint32_t>(versions.size());
     for (const BackupObject& version : versions)
-        if (version.state == ImState::active || version.inserted >= row.inserted) counts.notOlder++;
+        if (version.state == ImState::active || !imIsOlder(version, row)) counts.notOlder++;
     return imOk;
 }

@@ -2,6 +2,7 @@
 // is being put on hold.
 #include "inventory/imretention.h"
 
+#include "command/admdate.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"
 #include "inventory/im_private.h"
@@ -13,9 +14,9 @@
 
 // ---- May it be deleted? --------------------------------------------------------------------------------------------
 
-static bool hasPassed(const Date& since, std::uint16_t days, const Date& now)
+static bool hasPassed(const Date& since, std::uint16_t days)
 {
-    return since.isNone() || (days != pmKeepForever && AddDays(since, days) < now);
+    return since.isNone() || (days != pmKeepForever && admHasCome(AddDays(since, days)));
 }
 
 static ImRc checkDays(tmTxnDesc* txn, const ArchiveObject& archive)
@@ -27,12 +28,11 @@ static ImRc checkDays(tmTxnDesc* txn, const ArchiveObject& archive)
     }
     const std::optional<ArchiveDays> kept = policy->archiveDays(archive.managementClass);
     if (!kept) return imNoRetention;
-    const Date now = LocalDate();
-    if (kept->least && !hasPassed(archive.inserted, *kept->least, now)) return imRetained;
+    if (kept->least && !hasPassed(archive.inserted, *kept->least)) return imRetained;
     ExpiringObject begin;
     const ImRc rc = ImGetArchExpObjRow(txn, archive, begin);
     if (rc) return rc == imNotFound ? imRetained : rc; // it has not begun
-    return hasPassed(begin.since, kept->days, now) ? imOk : imRetained;
+    return hasPassed(begin.since, kept->days) ? imOk : imRetained;
 }
 
 ImRc CheckArchiveRetention(tmTxnDesc* txn, const StoredObject& object)

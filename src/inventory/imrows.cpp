@@ -8,6 +8,7 @@
 #include "inventory/imgroups.h"
 #include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
+#include "inventory/imobjectset.h"
 #include "inventory/imtocsets.h"
 #include "messages/log.h"
 #include "output/displayname.h"
@@ -151,8 +152,8 @@ static ImRc releaseVolumes(tmTxnDesc* txn, const ArchiveObject& set)
         if (const ImRc rc = countSets(txn, container, sets)) return rc;
     if (sets > 1) return imOk; // the others need them
     std::string deviceClass;
-    const Date date = set.setTime ? TimeToDate(*set.setTime) : set.inserted;
-    switch (icDelObjectSetVols(txn, date, container ? container : set.id, deviceClass)) {
+    const ImSetKey volumes = imVolumesKey(set);
+    switch (icDelObjectSetVols(txn, volumes.time, volumes.object, deviceClass)) {
     case 0:
     case 26:
         return imOk;

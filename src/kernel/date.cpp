@@ -49,13 +49,39 @@ static Date fromCalendar(std::int64_t seconds)
                     rest % 60);
 }
 
-Date LocalDate() { return TimeToDate(clockSeconds() + localOffset); }
-Date GmtDate() { return fromCalendar(clockSeconds() + gmtOffset); }
+Date GmtDate() { return fromCalendar(ServerSeconds()); }
+std::int64_t ServerSeconds() { return clockSeconds() + gmtOffset; }
 
-void SetServerTimeOffset(std::int64_t localSeconds, std::int64_t gmtSeconds)
+static std::atomic<std::int64_t> latest{INT64_MIN}; // by the calendar
+
+static void noteLatest(std::int64_t seconds)
 {
-    localOffset = localSeconds;
-    gmtOffset = gmtSeconds;
+    std::int64_t before = latest;
+    while (before < seconds && !latest.compare_exchange_weak(before, seconds)) continue;
+}
+
+void NoteLatestDate(Date date) { noteLatest(calendarSeconds(date)); }
+
+Date LocalDate()
+{
+    const Date now = TimeToDate(clockSeconds() + localOffset);
+    NoteLatestDate(now);
+    return now;
+}
+
+Date LatestDate()
+{
+    const Date now = LocalDate();
+    const std::int64_t seconds = calendarSeconds(now), last = latest;
+    if (last <= seconds + widestZones) return fromCalendar(last);
+    latest = seconds; // it comes from a clock that was wrong
+    return now;
+}
+
+void MoveServerTime(std::int64_t localSeconds, std::int64_t gmtSeconds)
+{
+    localOffset += localSeconds;
+    gmtOffset += gmtSeconds;
 }
 
 Date ApplyServerTimeOffset(Date local) { return AddSeconds(local, localOffset); }
@@ -79,8 +105,10 @@ Date AddMonths(Date date, int months)
 std::int64_t SecondsBetween(Date later, Date earlier)
 {
     if (!isPointInTime(later) || !isPointInTime(earlier)) return -1;
-    return std::abs(calendarSeconds(later) - calendarSeconds(earlier));
+    return std::abs(SecondsFromTo(earlier, later));
 }
+
+std::int64_t SecondsFromTo(Date from, Date to) { return calendarSeconds(to) - calendarSeconds(from); }
 
 int DaysBetween(Date later, Date earlier)
 {

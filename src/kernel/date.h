@@ -23,10 +23,17 @@ inline constexpr Date foreverDate{255, 255, 255, 255, 255, 255};
 
 Date LocalDate(); // now, by this machine's clock and the offsets below
 Date GmtDate();
+// The same, but never earlier than before: it stands still while autumn repeats an hour, and after the clock was set
+// back or the place has got another zone. For whatever is put in order by dates, or compared with them.
+Date LatestDate();
+void NoteLatestDate(Date date); // there has been that one, a point in time, before this process began
+inline constexpr std::int64_t widestZones =
+    26 * 3600;                // so far apart local times can lie; more comes from a wrong clock
+std::int64_t ServerSeconds(); // since 1970, by the clock that the dates follow; for what is found by its time
 bool IsDaylightTime(Date local);
 
-// A storage agent follows the clock of its server: from now on LocalDate and GmtDate are shifted by these seconds.
-void SetServerTimeOffset(std::int64_t localSeconds, std::int64_t gmtSeconds);
+// A storage agent follows the clock of its server: from now on LocalDate and GmtDate are shifted by so much more.
+void MoveServerTime(std::int64_t localSeconds, std::int64_t gmtSeconds);
 Date ApplyServerTimeOffset(Date local); // shifts a local date that was taken before the offsets were known
 
 // "None" and "forever" come back unchanged from all of these. Results end with the calendar, in 1901 and 2154.
@@ -36,6 +43,7 @@ Date AddMonths(Date date, int months); // the day is cut to the length of the ne
 
 // The distance in seconds, whichever is the later one; -1 when one of them is none or forever.
 std::int64_t SecondsBetween(Date later, Date earlier);
+std::int64_t SecondsFromTo(Date from, Date to); // with a sign; both are points in time
 int DaysBetween(Date later, Date earlier); // whole days, times of day ignored; 0 with a message when later < earlier
 int DaysInMonth(int fullYear, int month);
 bool IsValidDate(Date date, bool noneAllowed = false, bool foreverAllowed = false);

@@ -1,5 +1,5 @@
 // What an agent does before anything else on it may use the server. None of it is repeated when the server comes back
-// later: a clock does not jump, and what an agent leaves behind ends with its sessions.
+// later: what an agent leaves behind ends with its sessions.
 #include "lanfree/agentstart.h"
 
 #include "admin/deviceconfig/devconfig.h"

@@ -300,6 +300,17 @@ static void showLife()
     if (!isAnyIdle() && tmGetOldestTsn() != Tsn{}) showPresence();
 }
 
+// The clocks of both places can be set at different times.
+static void followClock()
+{
+    static constexpr std::uint64_t hour = 3600 * second;
+    static std::uint64_t followedNs = clockMonotonicNs(); // of the one thread that looks after the pool
+    if (!isAnyIdle() || clockMonotonicNs() - followedNs < hour) return;
+    followedNs = clockMonotonicNs();
+    DbExchange exchange;
+    if (exchange && smSyncServerTime(exchange.session()) != servOk) exchange.spoil();
+}
+
 static int lookAfterPool()
 {
     const Locked locked(mutex);
@@ -309,6 +320,7 @@ static int lookAfterPool()
         }
         const Unlocked unlocked(mutex);
         showLife();
+        followClock();
     }
     return 0;
 }

@@ -20,6 +20,7 @@
 #include "inventory/imgroupquery.h"
 #include "inventory/imgroups.h"
 #include "inventory/imids.h"
+#include "inventory/imlock.h"
 #include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
 #include "inventory/imobjectset.h"
@@ -253,6 +254,7 @@ ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
     for (const Filespace& fs : node.filespaces) {
         Date since = node.since;
         const ImBackupsWanted wanted{.node = node.id, .fs = fs.id};
+        if (const ImRc rc = imAwaitOlder(txn, node.id, fs.id)) return rc;
         ImRc rc = node.data == BackupSetData::images ? chooseImage(txn, node, fs, chosen, since)
                                                      : chooseGroups(txn, wanted, since, chosen);
         if (rc == imNotFound) continue;
@@ -706,8 +708,8 @@ bool BackupSet::make()
     set.name = request.name;
     set.description = request.description;
     if (request.hasBase) set.type = ImObject::objectSetDifference;
-    set.volumeDate = LocalDate();
-    set.date = request.pointInTime.isNone() ? set.volumeDate : request.pointInTime;
+    set.volumeTime = static_cast<std::uint32_t>(ServerSeconds());
+    set.date = request.pointInTime.isNone() ? LatestDate() : request.pointInTime;
     set.days = request.days;
     set.container = request.id;
     if (!writeNodes()) {
@@ -750,7 +752,7 @@ bool RecordBackupSet(const ImObjectSet& set, const std::string& deviceClass, con
 {
     tmTxn txn(HERE);
     VolHistRow entry;
-    entry.time = static_cast<std::uint32_t>(DateToTime(set.volumeDate));
+    entry.time = set.volumeTime;
     entry.type = VolHistType::backupSet;
     entry.series = static_cast<std::uint32_t>(set.container >> 32);
     entry.number = static_cast<std::uint32_t>(set.container);

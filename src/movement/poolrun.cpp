@@ -50,6 +50,7 @@ void PoolRun::noteTransfer(Transfer what, const std::string& partner) const
     stats.processes = static_cast<std::uint32_t>(members.size());
     stats.partner = partner;
     stats.started = started;
+    stats.seconds = seconds();
     BfNoteTransfer(what, pool, std::move(stats));
 }
 

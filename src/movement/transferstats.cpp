@@ -39,7 +39,6 @@ void TransferWork::add(const TransferWork& other)
 
 void BfNoteTransfer(Transfer what, std::int32_t pool, TransferStats stats)
 {
-    stats.seconds = static_cast<std::uint32_t>(DateToTime(LocalDate()) - DateToTime(stats.started));
     const Locked lock(mutex);
     last[{what, pool}] = std::move(stats);
 }

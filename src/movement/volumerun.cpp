@@ -76,6 +76,7 @@ private:
     struct Taken { // a volume that it works through
         VolumeJob job{};
         Date started = LocalDate();
+        std::uint64_t startedNs = clockMonotonicNs();
         TransferWork done{}; // together with others
     };
     const StoragePool& target() const { return job.reclaims ? shared.targets.reclaimed : shared.targets.next; }
@@ -240,8 +241,9 @@ BfRc VolumeRunProcess::moveVolume(Taken& taken)
     if (job.reclaims) {
         BfSummarizeMove("RECLAMATION", shared.work.pool + " (" + job.volume.name + ")", taken.started,
                         pkGetThreadContext().process, own, rc);
+        const std::uint64_t seconds = (clockMonotonicNs() - taken.startedNs) / 1'000'000'000;
         BfNoteTransfer(Transfer::reclamation, job.volume.pool,
-                       {std::exchange(done, {}), job.volume.name, taken.started});
+                       {std::exchange(done, {}), job.volume.name, taken.started, static_cast<std::uint32_t>(seconds)});
     }
     done.add(doneBefore);
     taken.job.lease.reset();

@@ -125,7 +125,7 @@ static int SmDoBeginTxn(NodeSession& node, const Verb& verb)
     node.counted = 0;
     node.groupedBytes = 0;
     node.hasDelta = false;
-    node.date = LocalDate();
+    node.date = LatestDate();
     node.fsName.clear();
     if (!node.policy) node.policy = pmOpenDomain(node.sess.nodeId);
     if (!node.policy) node.reason = nodeNoMemory;

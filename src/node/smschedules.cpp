@@ -87,7 +87,7 @@ static int smDoQueryPendingSched(NodeSession& node, const Verb& verb)
 static bool startOperation(NodeSession& node, const Verb& verb)
 {
     const std::string name = strUpper(verb[vb::CSStartOp::node]), schedule = strUpper(verb[vb::CSStartOp::schedule]);
-    const Date token = verb[vb::CSStartOp::token], now = LocalDate();
+    const Date token = verb[vb::CSStartOp::token], now = LatestDate();
     if (name != node.sess.id) return outMsgf(CS_NODE_MISMATCH_STARTED, node.sess.id, name), false;
     if (now < token)
         return outMsgf(CS_EVENT_TOKEN_FUTURE_START, name, schedule, DateTimeStr(token), DateTimeStr(now)), false;
@@ -116,7 +116,7 @@ static bool takeResults(NodeSession& node, const Verb& verb)
     const std::string name = strUpper(verb[field::node]);
     ScheduleResult result{node.sess.nodeId, strUpper(verb[field::schedule]), verb[field::token],
                           verb[field::success] != 0, static_cast<std::int32_t>(verb[field::rc])};
-    const Date now = LocalDate();
+    const Date now = LatestDate();
     if (name != node.sess.id) {
         const auto agent = nodeDirectory.find(name); // for which the client has signed on
         if (!agent || name != node.sess.signedOnAs) return outMsgf(CS_NODE_MISMATCH_ENDED, node.sess.id, name), false;

@@ -88,7 +88,7 @@ static bool addName(X509* certificate, const std::string& host)
 
 static bool addTimes(X509* certificate)
 {
-    static constexpr int days = 3650, daysBefore = -1; // clocks of others may be behind
+    static constexpr int days = 3650, daysBefore = -days; // this clock may be ahead, or those of others behind
     std::time_t now = clockSeconds();
     return X509_time_adj_ex(X509_getm_notBefore(certificate), daysBefore, 0, &now) &&
            X509_time_adj_ex(X509_getm_notAfter(certificate), days, 0, &now);

@@ -1,6 +1,7 @@
 // A number is noted as given out before anybody uses it, in a transaction of its own.
 #include "schedule/csactions.h"
 
+#include "command/admdate.h"
 #include "command/admdirectory.h"
 #include "kernel/pkthread.h"
 #include "messages/schedule.h"
@@ -106,7 +107,8 @@ AdmAnswer CsDelGenSchedules(std::uint32_t& count)
         int rc;
         if (!txn) return admNoMemory;
         for (const Schedule& schedule : schedules.scan(txn, rc))
-            if (schedule.isGenerated() && AddDays(schedule.start, days) < LocalDate()) old.push_back(schedule);
+            if (schedule.isGenerated() && admHavePassed(schedule.start, static_cast<std::uint32_t>(days)))
+                old.push_back(schedule);
         if (rc) return admAnswerOfTable(rc);
     }
     for (const Schedule& schedule : old) {

@@ -320,6 +320,7 @@ static Date lookAtPlan()
 {
     static constexpr int oftenSeconds = 600, soonSeconds = 1;
     const Date now = LocalDate();
+    if (!admCheckServerDate()) return AddSeconds(now, soonSeconds); // whether a window is over cannot be known
     Date next = AddSeconds(now, oftenSeconds);
     std::vector<PendingEntry> due;
     {
@@ -423,25 +424,29 @@ namespace
 class PlaceClock // the clocks of the place, which autumn sets back
 {
 public:
-    Date repeatedSince(); // the last look; forever: they have gone on since
+    void planAnewWhenSetBack();
+
 private:
     static std::int64_t aheadOfGmt()
     {
         static constexpr Date epoch{70, 1, 1};
         const std::int64_t now = clockSeconds();
-        return SecondsBetween(TimeToDate(now), epoch) - now;
+        return SecondsFromTo(epoch, TimeToDate(now)) - now;
     }
     Date last = LocalDate();
-    std::int64_t aheadSeconds = aheadOfGmt();
+    std::int64_t aheadSeconds = aheadOfGmt(), seconds = clockSeconds();
 };
 } // namespace
 
-Date PlaceClock::repeatedSince()
+void PlaceClock::planAnewWhenSetBack()
 {
     const Date before = std::exchange(last, LocalDate());
-    const std::int64_t gained = aheadOfGmt() - aheadSeconds;
+    const std::int64_t gained = aheadOfGmt() - aheadSeconds, beforeSeconds = std::exchange(seconds, clockSeconds());
     aheadSeconds += gained;
-    return gained < 0 ? AddSeconds(before, gained) : foreverDate;
+    if (seconds < beforeSeconds) // the clock itself was wrong
+        CsGeneratePendingTable();
+    else if (gained < 0)
+        CsGeneratePendingTable(AddSeconds(before, gained));
 }
 
 static void CsScheduleManagerThread()
@@ -455,7 +460,7 @@ static void CsScheduleManagerThread()
     PlaceClock clock;
     do {
         const CsPace pace;
-        if (const Date since = clock.repeatedSince(); !since.isForever()) CsGeneratePendingTable(since);
+        clock.planAnewWhenSetBack();
         deleteOldEvents(lastDeletion);
         next = lookAtPlan();
     } while (csWaitUntil(next, lastChange));

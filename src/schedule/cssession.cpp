@@ -4,6 +4,7 @@
 
 #include <atomic>
 
+#include "command/admdate.h"
 #include "command/admdirectory.h"
 #include "kernel/admavail.h"
 #include "kernel/numbers.h"
@@ -70,6 +71,7 @@ std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint1
 int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
 {
     const Date now = LocalDate();
+    if (!admCheckServerDate()) return tbNotFound; // the client will ask again
     tmTxn txn(HERE);
     if (!txn) return tbNoMemory;
     PendingEntry first;

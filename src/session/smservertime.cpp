@@ -8,8 +8,6 @@ struct ClockDistance { // in seconds
     std::int64_t local = 0, gmt = 0;
 };
 
-static std::int64_t distance(Date server, Date mine) { return DateToTime(server) - DateToTime(mine); }
-
 static int askTime(SmServSess& server, ClockDistance& found)
 {
     const Date local = LocalDate(), gmt = GmtDate();
@@ -17,9 +15,9 @@ static int askTime(SmServSess& server, ClockDistance& found)
     if (!server.send(question)) return servFailed;
     const Verb answer = server.receive(VB_TimeQryResp);
     if (!answer) return servFailed;
-    const std::int64_t onTheWay = distance(LocalDate(), local);
-    found.local = distance(answer[vb::TimeQryResp::localDate], local) - onTheWay;
-    found.gmt = distance(answer[vb::TimeQryResp::gmtDate], gmt) - onTheWay;
+    const std::int64_t onTheWay = SecondsFromTo(local, LocalDate());
+    found.local = SecondsFromTo(local, answer[vb::TimeQryResp::localDate]) - onTheWay;
+    found.gmt = SecondsFromTo(gmt, answer[vb::TimeQryResp::gmtDate]) - onTheWay;
     return servOk;
 }
 
@@ -50,6 +48,6 @@ int smSyncServerTime(SmServSess& server)
         outMsgf(DBCLIENT_COMM_FAILURE);
         return rc;
     }
-    SetServerTimeOffset(sum.local / rounds, sum.gmt / rounds);
+    MoveServerTime(sum.local / rounds, sum.gmt / rounds);
     return servOk;
 }

@@ -126,10 +126,13 @@ static void haltRemoteTables()
 
 static int connectToServer(const StartRequest&) { return smConnectToServer(); }
 
+static const bool isDateWatched = (smAtMonitorPass(admWatchServerDate), true);
+
 static int startAdministration(const StartRequest&)
 {
     if (const int rc = admInit()) return rc;
     if (!admCheckServerDate()) outMsgf(ADM_BAD_DATE);
+    admWatchServerDate();
     sslSetKeyringSource(admGetKeyring);
     return admElStartRules();
 }

@@ -55,7 +55,13 @@ static Date oldestGood() // sign-on; none: they never end
     return minutes ? AddSeconds(GmtDate(), -60 * minutes) : noDate;
 }
 
-static bool isOver(Date since) { return since < oldestGood(); }
+// Also what was made while a clock was ahead.
+static bool isOver(Date since)
+{
+    static constexpr int hour = 3600; // clocks of other servers can be ahead by less
+    const Date oldest = oldestGood();
+    return since < oldest || (!oldest.isNone() && since > AddSeconds(GmtDate(), hour));
+}
 
 static bool isLoggedOff(const std::string& administrator, Date since) REQUIRES(mutex)
 {

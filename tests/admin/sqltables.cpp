@@ -146,7 +146,7 @@ protected:
             EXPECT_EQ(spaceManagedObjects.insert(txn, file), 0);
         }
         ImObjectSet set{.name = "WEEKLY", .description = "all of it", .date = {124, 1, 2}, .days = imKeepSetForever};
-        set.volumeDate = set.date;
+        set.volumeTime = static_cast<std::uint32_t>(DateToTime(set.date));
         set.container = 7;
         set.nodes = {{.node = node, .id = 7, .filespace = "/home", .filespaces = {"/home", "/gone"}}};
         EXPECT_EQ(imInsertObjectSet(txn, set), imOk);

@@ -51,7 +51,7 @@ protected:
         policy->backupGraceDays = 10;
     }
 
-    ImRequester requester(Date date) const { return {node, "", policy, date}; }
+    ImRequester requester(Date date) const { return {.node = node, .policy = policy, .date = date}; }
     ImObjectDesc object(const Name& name, ImObject type = ImObject::file) const
     {
         return {node, fs, type, name.first, name.second, 1};
@@ -144,25 +144,39 @@ TEST_F(BackupVersionsTest, ANewVersionTakesThePlaceOfTheActiveOne)
         tmTxn txn(HERE);
         EXPECT_EQ(entryOf(txn, old).hasActive, 1);
     }
-    const std::uint64_t late = store(name, AddSeconds(noon, 30)), third = store(name, latest); // a clock went back
+    const std::uint64_t east = store(name, AddSeconds(noon, 30)), third = store(name, latest); // of an earlier zone
     EXPECT_EQ(read(), (Files{{name,
                               {{first, noon, Kept::marked, 20},
-                               {second, later, Kept::inactive, 20},
-                               {late, AddSeconds(noon, 30), Kept::marked, 20},
+                               {second, later, Kept::marked, 20},
+                               {east, later, Kept::inactive, 20},
                                {third, latest, Kept::active, 20}}}}));
     const std::uint64_t fourth = store(name, latest, 21);
     EXPECT_EQ(read().at(name), (std::vector<Version>{{first, noon, Kept::marked, 20},
-                                                     {second, later, Kept::inactive, 21},
-                                                     {late, AddSeconds(noon, 30), Kept::marked, 20},
+                                                     {second, later, Kept::marked, 20},
+                                                     {east, later, Kept::inactive, 21},
                                                      {third, latest, Kept::inactive, 21},
                                                      {fourth, latest, Kept::active, 21}}));
+    const std::uint64_t fifth = store(name, AddDays(latest, -300), 21); // the fourth one had a wrong clock
+    EXPECT_EQ(rowOf(fifth).state, ImState::active);
+    EXPECT_EQ(rowOf(fourth).inserted, AddDays(latest, -300));
+}
+
+TEST_F(BackupVersionsTest, OfTwoThatAreStoredAtTheSameTimeTheOneWhoseDataCameLaterIsActive)
+{
+    const Name name{"/dir", "/file"};
+    ImChanges slow({.node = node, .policy = policy, .begun = noon, .date = AddSeconds(noon, 9)});
+    slow.add(insertOf(name, 20));
+    const std::uint64_t newer = store(name, AddSeconds(noon, 5));
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return slow.apply(txn); }), imOk);
+    EXPECT_EQ(rowOf(newer).state, ImState::active);
+    EXPECT_EQ(read().at(name).front().state, Kept::inactive);
 }
 
 TEST_F(BackupVersionsTest, DeletionsMakeTheLatestVersionActiveAgain)
 {
     const Name name{"/dir", "/file"};
+    const std::uint64_t oldest = store(name, AddSeconds(noon, -9), 22);
     const std::uint64_t older = store(name, noon, 22), active = store(name, AddSeconds(noon, 9), 22);
-    const std::uint64_t oldest = store(name, AddSeconds(noon, -9), 22); // with the highest id
     const auto remove = [&](std::uint64_t id, const ImRequester& who) {
         ImChanges changes(who);
         changes.add(ImBackupDelete{id});

@@ -273,7 +273,7 @@ TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
 
     YearModel model;
     const auto changeArchive = [&](Version& one) {
-        const ImRequester who{node, "", pmOpenDomain(node)};
+        const ImRequester who{.node = node, .policy = pmOpenDomain(node), .date = LocalDate()};
         const auto apply = [&](tmTxnDesc* txn) {
             if (random() % 3 == 0) return imSetArchiveHold(txn, one.id, one.isHeld = !one.isHeld, {});
             if (one.isHeld || (one.since && one.since->isNone())) return imOk;

@@ -70,11 +70,11 @@ TEST(Dates, TheClockOfTheServerIsFollowed)
     EXPECT_EQ(iso(LocalDate()).substr(0, 16), "2024-03-01 00:30");
     EXPECT_EQ(TimeToDate(DateToTime(leapDay)), leapDay);
     const Date before = GmtDate();
-    SetServerTimeOffset(-3600, 86400);
+    MoveServerTime(-3600, 86400);
     EXPECT_EQ(iso(LocalDate()).substr(0, 16), "2024-02-29 23:30");
     EXPECT_EQ(iso(ApplyServerTimeOffset(leapDay)), "2024-02-29 22:59:58");
     EXPECT_EQ(DaysBetween(GmtDate(), before), 1);
-    SetServerTimeOffset(0, 0);
+    MoveServerTime(3600, -86400);
 }
 
 TEST(DateOperands, DaysAreReadInTheFormatInForceAndCountedFromToday)

@@ -52,7 +52,7 @@ static bool isDue(const BackupTrigger& trigger)
     const bool isFull = logUsedPct() >= trigger.logFullPct;
     if (icIsFullRequired()) return isFull || !haltsSoon;
     if (!isFull || !isWorthwhile()) return false;
-    const std::int64_t seconds = DateToTime(LocalDate()) - DateToTime(icGetLastBackupDate());
+    const std::int64_t seconds = SecondsBetween(LocalDate(), icGetLastBackupDate());
     return seconds < 0 || seconds >= std::int64_t{60} * trigger.minInterval || logFreedPct() >= trigger.minLogFreePct;
 }
 
@@ -64,8 +64,8 @@ static bool readTrigger(BackupTrigger& trigger)
 
 static bool isOn() { return icGetLogMode() == LogMode::rollForward; }
 
-static std::atomic<std::int64_t> notBefore;
-static constexpr std::int64_t pauseSeconds = 60;
+static std::atomic<std::uint64_t> notBeforeNs;
+static constexpr std::uint64_t pauseNs = 60'000'000'000;
 
 static std::atomic<logLsn> keptFrom; // the log, when the backup began
 
@@ -77,14 +77,14 @@ static void endBackup()
     BackupTrigger trigger;
     const bool isFull = readTrigger(trigger) && logUsedPct() >= trigger.logFullPct;
     if (isFull && !isWorthwhile()) outMsgf(IC_WARN_NO_TRIGGER_RELIEF);
-    if (icGetLogPinLsn() <= keptFrom) notBefore = clockSeconds() + pauseSeconds;
+    if (icGetLogPinLsn() <= keptFrom) notBeforeNs = clockMonotonicNs() + pauseNs;
     icExpectBackup(false);
     if (isFull) dbRequestCheckpoint();
 }
 
 static void check()
 {
-    if (!isOn() || icIsBackupExpected() || clockSeconds() < notBefore) return;
+    if (!isOn() || icIsBackupExpected() || clockMonotonicNs() < notBeforeNs) return;
     BackupTrigger trigger;
     if (!readTrigger(trigger) || !isDue(trigger)) return;
     const bool isFull = icIsFullRequired() || icGetIncrementalCount() >= trigger.incrementals;
@@ -92,7 +92,7 @@ static void check()
     const DevClassPointer devClass = pvrFindDevClass(className);
     if (!devClass) {
         if (pvrAllDevClasses().empty()) return; // at the start they come later
-        notBefore = clockSeconds() + pauseSeconds;
+        notBeforeNs = clockMonotonicNs() + pauseNs;
         return outMsgf(ADM_DEVCLASS_NOT_DEFINED, "DBBACKUPTRIGGER", className);
     }
     icExpectBackup(true);
@@ -113,7 +113,7 @@ Message<> admBackupTriggerState()
 void admStartBackupTrigger()
 {
     icExpectBackup(false);
-    notBefore = 0;
+    notBeforeNs = 0;
     dbOnCheckpoint(admEndWaitingBackup);
     dbOnCheckpoint(check);
 }

@@ -124,7 +124,7 @@ static void noteVolumes(const std::string& deviceClass, const std::vector<std::s
 {
     tmTxn txn(HERE);
     VolHistRow entry;
-    entry.time = static_cast<std::uint32_t>(DateToTime(LocalDate()));
+    entry.time = static_cast<std::uint32_t>(ServerSeconds());
     entry.type = VolHistType::dbDump;
     entry.deviceClass = deviceClass;
     bool areNoted = static_cast<bool>(txn);
@@ -139,7 +139,7 @@ static void noteVolumes(const std::string& deviceClass, const std::vector<std::s
 
 static DumpRc dump(const Request& wanted, DumpStatus& status)
 {
-    const DlDumpId id{static_cast<std::uint32_t>(DateToTime(LocalDate())), dbGetInstallId(), icGetLogMode()};
+    const DlDumpId id{static_cast<std::uint32_t>(ServerSeconds()), dbGetInstallId(), icGetLogMode()};
     AsSdOutput stream(wanted.volumes, dlPutVolumeHeader(id));
     if (const SsRc rc = stream.open()) {
         outMsgf(DL_OPEN_ERROR, commandName, rc);

@@ -78,7 +78,8 @@ static constexpr AdmColumn<VolHistRow> columns[] = {
 static AdmRc queryHistory(admCmdDesc& cmd)
 {
     Types types = allTypes;
-    Date begin{}, end = LocalDate();
+    const Date now = LocalDate();
+    Date begin{}, end = now;
     if (const AdmRc rc = admOperands(cmd, 0, {},
                                      {{"BEGINDATE", 6, aDate(begin), CS_INV_BEGINDATE},
                                       {"BEGINTIME", 6, aTime(begin), CS_INV_BEGINTIME},
@@ -87,6 +88,7 @@ static AdmRc queryHistory(admCmdDesc& cmd)
                                       {"TYPE", 1, aType(types), ADM_IC_INV_TYPE}}))
         return rc;
     if (begin >= end) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(begin), DateTimeStr(end));
+    if (end == now) end = foreverDate; // the clocks can have been ahead of now
     AdmTable<VolHistRow> table(cmd, columns, AdmFormat::standard);
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);

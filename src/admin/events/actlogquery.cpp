@@ -81,6 +81,7 @@ static AdmRc readTimes(const admCmdDesc& cmd, const Words& words, Question& ques
     if (words.endTime && ParseTime(*words.endTime, question.end))
         return admRefuse(cmd, RC_SYNTAX, ACT_INV_ENDTIME, *words.endTime);
     if (words.endTime && words.endTime->size() < withSeconds) question.end.second = 59;
+    if (!words.endDate && !words.endTime) question.end = foreverDate; // the clocks can have been ahead of now
     if (question.begin <= question.end) return RC_OK;
     return admRefuse(cmd, RC_SYNTAX, ACT_INV_TIMERANGE, FmtDateStr(question.begin), FmtTimeStr(question.begin),
                      FmtDateStr(question.end), FmtTimeStr(question.end));

@@ -20,7 +20,7 @@ namespace
 struct Operands {
     std::string node{}, source{}, destination{}, files{};
     TextForm form = TextForm::local; // of the files' names
-    Date pointInTime = LocalDate();
+    Date pointInTime = LatestDate();
     bool isSnapMirror = false, waits = false;
 };
 } // namespace

@@ -139,7 +139,7 @@ static AdmRc keepLatest(const admCmdDesc& cmd, const AdmSets& wanted, std::vecto
     const auto isOld = [&all](const AdmFoundSet& one) {
         return std::any_of(all.begin(), all.end(), [&one](const AdmFoundSet& other) {
             return other.node == one.node && seriesOf(other) == seriesOf(one) && other.set.setData == one.set.setData &&
-                   other.set.inserted > one.set.inserted;
+                   std::tie(other.set.inserted, other.set.id) > std::tie(one.set.inserted, one.set.id);
         });
     };
     found.erase(std::remove_if(found.begin(), found.end(), isOld), found.end());

@@ -209,7 +209,7 @@ static AdmRc defineSet(admCmdDesc& cmd)
     if (const AdmRc rc = checkVolumes(cmd, definition.volumes)) return rc;
     if (const ImRc rc = imAssignObjId(set.container)) return admReplyIm(cmd, rc);
     set.name += "." + std::to_string(set.container);
-    set.volumeDate = LocalDate();
+    set.volumeTime = static_cast<std::uint32_t>(ServerSeconds());
     const auto run = [definition](procStatus& status) mutable { return define(status, definition); };
     ProcessNumber process = 0;
     const ProcRc begun = procBeginProcess("DEFINE BACKUPSET", std::make_shared<procStatus>(), run, &process);

@@ -5,6 +5,7 @@
 #include "kernel/format.h"
 #include "messages/command.h"
 #include "output/stream.h"
+#include "platform/clock.h"
 
 // ---- ISSUE MESSAGE -------------------------------------------------------------------------------------------------
 
@@ -27,6 +28,10 @@ static AdmRc issueMessage(admCmdDesc& cmd)
 static AdmRc checkDate(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
+    admWatchServerDate();
+    if (const std::int64_t seconds = clockOfProcess().leapMs() / 1000)
+        outPrintf(cmd.out, "This machine's clock shows %s, which the server does not follow yet.~",
+                  DateTimeStr(AddSeconds(LocalDate(), seconds)).c_str());
     if (admCheckServerDate())
         outPrintf(cmd.out, "The server's date looks right: %s.~", DateTimeStr(LocalDate()).c_str());
     else

@@ -389,7 +389,7 @@ AdmRc csApply(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& sc
     if (schedule.start >= schedule.expiration)
         return admRefuse(cmd, RC_SYNTAX, CS_START_NOT_BEFORE_EXPIRE, DateTimeStr(schedule.start),
                          DateTimeStr(schedule.expiration));
-    schedule.changed = LocalDate();
+    schedule.changed = LatestDate();
     schedule.changedBy = cmd.administrator;
     const bool isEnhanced = given.isEnhanced.value_or(schedule.isEnhanced());
     return isEnhanced ? applyEnhanced(cmd, given, schedule, isNew) : applyClassic(cmd, given, schedule);

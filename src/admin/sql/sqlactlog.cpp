@@ -12,20 +12,23 @@ public:
     explicit LogReader(tmTxnDesc* txn) : entries(txn, activityLog) {}
     int reset(const SqlFrom& from) override
     {
-        end = LocalDate();
+        begun = LocalDate();
         return entries.reset(from);
     }
     int next(const LogEntry*& row) override
     {
         do
             if (const int rc = entries.next(row)) return rc;
-        while (row->text.empty() && row->date <= end);
-        return row->date <= end ? sqlOk : sqlEnd;
+        while (row->text.empty() || cameSince(*row));
+        return sqlOk;
     }
 
 private:
+    // What is later than now was there when the clocks were ahead.
+    bool cameSince(const LogEntry& entry) const { return entry.date > begun && entry.date <= LocalDate(); }
+
     SqlTableReader<LogEntry> entries;
-    Date end{};
+    Date begun{};
 };
 } // namespace
 

@@ -27,8 +27,7 @@ namespace
 struct LocalVolume {
     bool isInPool = false;
     std::uint64_t bytes = 0, objects = 0; // that the other server must have at least
-    bool isChanging = false;
-    Date date{};
+    bool isChanging = false;              // also: since the other server was asked
     bool isNeeded() const { return !isInPool || bytes; }
 };
 using LocalVolumes = std::map<std::string, LocalVolume>;
@@ -62,7 +61,8 @@ private:
     const std::string command, administrator;
     const AdmNames wanted;
     const bool fixes;
-    Date began{};                         // when the other server was asked
+    Date began{}; // when the other server was asked
+    std::uint64_t beganSeconds = 0;
     std::vector<std::string> beingMade{}; // volumes of streams then
     unsigned processed = 0, bad = 0, fixed = 0;
 
@@ -111,7 +111,8 @@ bool Reconciling::readHistory(const DevClass& devClass, LocalVolumes& locals) co
     if (!txn) return false;
     int rc;
     for (const VolHistRow& row : volumeHistory.scan(txn, rc))
-        if (row.deviceClass == devClass.name && icHoldsData(row.type)) locals[row.volume].date = TimeToDate(row.time);
+        if (row.deviceClass == devClass.name && icHoldsData(row.type))
+            locals[row.volume].isChanging = row.time >= beganSeconds;
     return rc == tbOk;
 }
 
@@ -120,7 +121,7 @@ bool Reconciling::readPools(const DevClass& devClass, LocalVolumes& locals) cons
     std::vector<AsVolumeContent> volumes;
     if (asListContents(devClass.id, volumes)) return false;
     for (const AsVolumeContent& one : volumes)
-        locals[one.name] = {true, one.written, pvrServerObjects(one.position), one.isUsed, one.lastWrite};
+        locals[one.name] = {true, one.written, pvrServerObjects(one.position), one.isUsed || one.lastWrite >= began};
     return true;
 }
 
@@ -165,7 +166,7 @@ Reconciling::Result Reconciling::compare(const DevClass& devClass, const Reconci
     const LocalVolume local = found == locals.end() ? LocalVolume{true} : found->second;
     const bool isBeingMade = std::find(beingMade.begin(), beingMade.end(), remote.name) != beingMade.end();
     if (found != locals.end()) locals.erase(found);
-    if (isBeingMade || local.isChanging || local.date >= began) return Result::ok;
+    if (isBeingMade || local.isChanging) return Result::ok;
     if (!local.isNeeded()) {
         bad++;
         outMsgf(ADM_RECONCILE_VOLUME_NOLOCAL, command, remote.name);
@@ -208,7 +209,7 @@ Reconciling::Result Reconciling::AdmMarkVolumeUnavailable(const std::string& nam
 Reconciling::Result Reconciling::treatMissing(const DevClass& devClass, const std::string& name,
                                               const LocalVolume& local)
 {
-    if (!local.isNeeded() || local.isChanging || local.date >= began) return Result::ok;
+    if (!local.isNeeded() || local.isChanging) return Result::ok;
     bad++;
     outMsgf(ADM_RECONCILE_VOLUME_NOREMOTE, command, name);
     if (!fixes) return Result::ok;
@@ -266,7 +267,8 @@ Reconciling::Result Reconciling::reconcileServer(const std::string& name, const 
         there = opened;
     }
     remotes = opened.get();
-    began = LocalDate();
+    began = LatestDate();
+    beganSeconds = static_cast<std::uint64_t>(ServerSeconds());
     if (const int rc = opened->BeginReconcile(name)) {
         if (rc != servRefused) return fail(rc == servFailed ? int{servUnreachable} : rc);
         outMsgf(ADM_RECONCILE_NOT_AUTHORIZED, command, name);

@@ -97,12 +97,12 @@ int ScsiUnit::open(const std::string& device, int type, bool waits)
 {
     static constexpr std::uint32_t pauseMs = 500;
     name = device;
-    const std::int64_t end = clockSeconds() + options.busyOpenTimeoutSeconds;
+    const std::uint64_t end = clockMonotonicNs() + options.busyOpenTimeoutSeconds * std::uint64_t{1'000'000'000};
     for (int tries = 1;; tries++) {
         const int error = openOnce(type);
         TRACE(PVRVOL, "Attempted to open device %s, %d time(s), rc = %d.", name.c_str(), tries, error);
         if (!error) break;
-        if (error != EBUSY || !waits || clockSeconds() > end || tmIsUnwanted()) return error;
+        if (error != EBUSY || !waits || clockMonotonicNs() > end || tmIsUnwanted()) return error;
         threadSleep(pauseMs);
     }
     std::array<std::byte, 255> page{};

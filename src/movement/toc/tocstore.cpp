@@ -258,7 +258,7 @@ static ImRc insert(tmTxnDesc* txn, const TocOf& of, std::uint64_t id, std::uint6
     contents.managementClass = of.destination.managementClass;
     contents.headerSize = begin.headerSize;
     contents.group.leader = of.object;
-    if (const ImRc rc = imInsertBackupToc(txn, {.node = of.node, .date = LocalDate()}, std::move(contents), entries))
+    if (const ImRc rc = imInsertBackupToc(txn, {.node = of.node, .date = LatestDate()}, std::move(contents), entries))
         return rc;
     return isOfSet ? imSetHasContents(txn, of.object, true) : imOk;
 }

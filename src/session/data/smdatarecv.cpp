@@ -24,7 +24,7 @@ int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header)
     transport.storedHeaderTaken = 0;
     transport.dataLeft = 0;
     transport.isInObject = true;
-    if (sess.firstDataTime == 0) sess.firstDataTime = DateToTime(LocalDate());
+    if (sess.firstDataTime == 0) sess.firstDataTime = ServerSeconds();
     return 0;
 }
 

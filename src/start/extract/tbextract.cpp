@@ -344,7 +344,7 @@ std::vector<std::byte> tbxiVolumeHeader()
     std::vector<std::byte> header(12);
     putLe32(header.data(), mark);
     putLe32(&header[4], version);
-    putLe32(&header[8], static_cast<std::uint32_t>(DateToTime(LocalDate())));
+    putLe32(&header[8], static_cast<std::uint32_t>(ServerSeconds()));
     return header;
 }
 

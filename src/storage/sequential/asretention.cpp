@@ -1,5 +1,6 @@
 #include "storage/sequential/asretention.h"
 
+#include "command/admdate.h"
 #include "device/pvrretention.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
@@ -67,13 +68,10 @@ void asKeepVolume(SequentialVolume& volume, int days)
 
 bool asIsKept(const SequentialVolume& volume)
 {
-    return volume.endReclaim && volume.timesBegun && LocalDate() <= *volume.endReclaim;
+    return volume.endReclaim && volume.timesBegun && !admHasCome(*volume.endReclaim);
 }
 
-static bool hasCome(const Date& date)
-{
-    return AddDays(date, static_cast<int>(options.reclaimDelayDays)) < LocalDate();
-}
+static bool hasCome(const Date& date) { return admHasCome(AddDays(date, static_cast<int>(options.reclaimDelayDays))); }
 
 bool asCanReclaim(const SequentialVolume& volume) { return !volume.beginReclaim || hasCome(*volume.beginReclaim); }
 
@@ -164,7 +162,7 @@ static SsRc findOver(std::int32_t pool, outStreamDesc* out, std::vector<std::uin
     tmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     for (const ReclaimDelete& row : reclaimDeletes.scan(txn, rc, pool)) {
-        if (LocalDate() <= row.end) break;
+        if (!admHasCome(row.end)) break;
         VolumeName name{row.volume};
         if (row.isEmpty && hasCome(row.end)) over.push_back(row.volume);
         if (!row.isEmpty && !volumeNames.fetch(txn, name))
@@ -181,8 +179,7 @@ static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, outStreamDes
     SequentialVolume row{id};
     if (!txn) return ssNoMemory;
     if (!lease || asReadVolume(txn, row) || !isHere(row) || !row.isScratch) return ssOk;
-    if (row.pendingSince && LocalDate() < AddDays(*row.pendingSince, static_cast<int>(pool.reuseDelayDays)))
-        return ssOk;
+    if (row.pendingSince && !admHavePassed(*row.pendingSince, pool.reuseDelayDays)) return ssOk;
     const SsRc rc = ssDeleteVolume(txn, row.name);
     if (rc == ssNoMemory || rc == ssNoLogSpace || rc == ssNoDbSpace || rc == ssInternal) return rc;
     if (rc || txn.end() != tmOk) return ssOk; // somebody uses it

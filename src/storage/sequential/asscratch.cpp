@@ -2,6 +2,7 @@
 // sees to that, since whoever has emptied a volume still holds its locks then.
 #include <algorithm>
 
+#include "command/admdate.h"
 #include "db/icvolhist.h"
 #include "device/pvrbegun.h"
 #include "kernel/pkthread.h"
@@ -165,8 +166,7 @@ static SsRc isToGo(tmTxnDesc* txn, SequentialVolume& row, bool& goes)
     if (row.endReclaim && row.timesBegun) return ssOk; // the reclamation of its pool sees to it when its time is over
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, row.pool, pool)) return rc;
-    const int days = static_cast<int>(pool.reuseDelayDays);
-    goes = !isPending || !row.pendingSince || AddDays(*row.pendingSince, days) <= LocalDate();
+    goes = !isPending || !row.pendingSince || admHavePassed(*row.pendingSince, pool.reuseDelayDays);
     return ssOk;
 }
 

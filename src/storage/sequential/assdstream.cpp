@@ -249,7 +249,7 @@ SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::s
 }
 
 // Here and not with the volume history, since a lower floor knows nothing of devices.
-int icDelObjectSetVols(tmTxnDesc* txn, Date date, std::uint64_t object, std::string& deviceClass)
+int icDelObjectSetVols(tmTxnDesc* txn, std::uint32_t time, std::uint64_t object, std::string& deviceClass)
 {
     static constexpr int noDatabaseRoom = 1, noLogRoom = 2, failed = 6, noClass = 19, noVolumes = 26;
     const auto answer = [](int rc) {
@@ -259,8 +259,8 @@ int icDelObjectSetVols(tmTxnDesc* txn, Date date, std::uint64_t object, std::str
     std::vector<VolHistRow> entries;
     int rc;
     for (const VolHistRow& entry :
-         volumeHistory.scan(txn, rc, static_cast<std::uint32_t>(DateToTime(date)), VolHistType::backupSet,
-                            static_cast<std::uint32_t>(object >> 32), static_cast<std::uint32_t>(object)))
+         volumeHistory.scan(txn, rc, time, VolHistType::backupSet, static_cast<std::uint32_t>(object >> 32),
+                            static_cast<std::uint32_t>(object)))
         entries.push_back(entry);
     if (rc) return answer(rc);
     for (const VolHistRow& entry : entries) {

@@ -327,7 +327,7 @@ SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& row)
 static void add(const AsWritten& written, SequentialVolume& row)
 {
     const SequentialVolume& made = written.row;
-    const Date now = LocalDate();
+    const Date now = LatestDate();
     if (!row.position) row.timesBegun++;
     row.written = made.written;
     row.occupancy += written.added;

@@ -16,7 +16,7 @@
 SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume)
 {
     VolHistRow entry;
-    entry.time = static_cast<std::uint32_t>(DateToTime(LocalDate()));
+    entry.time = static_cast<std::uint32_t>(ServerSeconds());
     entry.type = type;
     entry.volume = volume.name;
     entry.deviceClass = ssClassName(txn, volume.classId);
