@@ -324,7 +324,8 @@ ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert
     if (admIsArchRetProt()) return imNoBackups;
     const CopyGroup* const group = imBackupGroup(requester, backup.managementClass);
     if (!group) return imNoRetention;
-    if (const ImRc rc = recordImage(txn, backup.object)) return rc;
+    if (requester.owner.empty()) // the next backup of all goes by that
+        if (const ImRc rc = recordImage(txn, backup.object)) return rc;
     if (const ImRc rc = joinGroups(txn, backup)) return rc;
 
     const bool mayLackChanges = isImage(backup.object.type) && !requester.begun.isNone(); // those since its begin

@@ -66,6 +66,8 @@ void ImBackupQuery::plan()
         }
     }
     if (hasTime) std::reverse(passes.begin(), passes.end());
+    if (hasTime && wanted.pauses) // an active version that is replaced is still to come then, among the others
+        std::stable_partition(passes.begin(), passes.end(), [](const Pass& p) { return p.state == ImState::active; });
 }
 
 // The directories on the way to the pattern's first wildcard. Some clients write the delimiter at the end of the
@@ -119,11 +121,17 @@ public:
         for (const tbColValue& column :
              {tbfield::get(place.state), tbfield::get(place.type), tbfield::get(place.high), tbfield::get(place.low)})
             bound.push_back(column);
+        if (!place.id) return;
+        (backwards ? isBeforeHigh : isBehindLow) = true;
+        if (backwards) return; // then one version stands for its name
+        bound.push_back(tbfield::get(place.copyGroup));
+        bound.push_back(tbfield::get(place.id));
     }
-    operator tbBounds() const { return {low, high}; }
+    operator tbBounds() const { return {low, high, isBehindLow, isBeforeHigh}; }
 
 private:
     std::vector<tbColValue> low, high;
+    bool isBehindLow = false, isBeforeHigh = false;
     std::deque<std::string> texts; // to which they refer
 };
 } // namespace
@@ -169,6 +177,7 @@ ImRc ImBackupQuery::begin()
         outMsgf(IM_OP_LOCK_CONFLICT, "Query Backup", admNodeNameForId(wanted.node));
         return imLockConflict;
     }
+    if (current) return imOk; // it goes on
     plan();
     const auto isAtStart = [this](const Pass& pass) { return isAt(pass, *start); };
     if (start) passes.erase(passes.begin(), std::find_if(passes.begin(), passes.end(), isAtStart));
@@ -178,18 +187,27 @@ ImRc ImBackupQuery::begin()
 ImRc ImBackupQuery::next()
 {
     if (!locked)
-        if (const ImRc rc = begin()) return rc;
+        if (const ImRc rc = begin()) return rc == imEnd && current ? imLockConflict : rc; // a part is not the whole
     for (;;) {
         if (!isInPass) {
             if (passes.empty()) return imEnd;
             if (const ImRc rc = open(passes.front())) return rc;
-            passes.pop_front();
             isInPass = true;
         }
         const ImRc rc = hasTime ? nextOfTime() : nextVersion();
         if (rc != imEnd) return rc;
+        passes.pop_front();
         isInPass = false;
     }
+}
+
+void ImBackupQuery::pause()
+{
+    if (isInPass)
+        start =
+            ImBackupPlace{current->state, current->type, current->high, current->low, current->copyGroup, current->id};
+    isInPass = false;
+    locked.reset();
 }
 
 ImRc ImBackupQuery::nextVersion()

@@ -40,24 +40,28 @@ struct ImBackupsWanted {
     Date pointInTime{};                  // of each name only the version that was the active one then
     Date insertedFrom{}, insertedTo{};   // both included
     std::optional<char> pathDelimiter{}; // also the directories on the way to what the high-level pattern names
+    bool pauses = false; // the reader: then also with a point in time he misses nothing that is replaced meanwhile
 };
 
 struct ImBackupPlace { // where a query stood
     ImState state = ImState::active;
     ImObject type = ImObject::any;
     std::string high{}, low{};
+    std::uint32_t copyGroup = 0;
+    std::uint64_t id = 0; // of the version that it has given; 0: none of this name counts as given
 };
 
 // Each type by itself: the active versions first, directories before files. With a point in time all goes backwards.
 class ImBackupQuery
 {
 public:
-    // The transaction lasts longer. Until the query's end nobody changes anything in the filespace.
+    // The transaction lasts longer. Until the query's end or a pause nobody changes anything in the filespace.
     ImBackupQuery(tmTxnDesc* txn, ImReader reader, ImBackupsWanted wanted);
     // Before the first row: begins with this name, or with what comes after it when it is gone.
     void goOnAt(ImBackupPlace place);
     [[nodiscard]] ImRc next(); // imEnd; imLockConflict, ...
     const BackupObject& row() const { return *current; }
+    void pause(); // others get at the filespace until the next one, which comes behind the last
 
 private:
     struct Names {
@@ -89,7 +93,7 @@ private:
     std::vector<AccessRule> rules;    // that let the reader see what others own
     std::optional<AccessRule> granted;
 
-    std::deque<Pass> passes; // that are still to come
+    std::deque<Pass> passes; // the current one, and those that are still to come
     bool isInPass = false;
     std::optional<ImBackupPlace> start;
     ImBackupRows rows;

@@ -41,7 +41,9 @@ static ChangePlace placeOf(const ImBackupMerge& change) { return {ImCopy::backup
 static ChangePlace placeOf(const ImBackupDelete& change) { return {.kind = ImCopy::backup, .id = change.id}; }
 static ChangePlace placeOf(const ImGroupAssign& change)
 {
-    return {.kind = ImCopy::backup, .id = change.leader, .mode = LockMode::exclusive};
+    ChangePlace place{.kind = ImCopy::backup, .id = change.leader};
+    if (!change.members.empty()) place.mode = LockMode::exclusive; // else it only looks
+    return place;
 }
 static ChangePlace placeOf(const ImArchiveInsert& file) { return {ImCopy::archive, file.object.node, file.object.fs}; }
 static ChangePlace placeOf(const ImArchiveImport& change) { return placeOf(change.archive); }
@@ -160,6 +162,7 @@ private:
 // As the sessions of clients know it.
 static ImRc answer(const ImChange& change, ImRc rc)
 {
+    if (is<ImGroupAssign>(change) && (rc == imIsLeader || rc == imNotEligible)) return imIsGrouped;
     if (rc == imLockConflict && (is<ImBackupInsert>(change) || is<ImArchiveInsert>(change))) return imStoreConflict;
     const bool tellsMore = is<ImBackupRename>(change) || is<ImBackupMerge>(change) || is<ImBackupImport>(change) ||
                            is<ImArchiveImport>(change);

@@ -87,7 +87,7 @@ struct ImBackupUpdate { // of the active version; what is not given stays
     std::optional<std::uint32_t> attributeSize{};
     std::optional<std::string> externalId{}, externalToken{};
 };
-struct ImGroupAssign { // or its end, for stored backups
+struct ImGroupAssign { // or its end, for stored backups; without members: the group must be there for what follows
     std::string owner{};
     ImGroup type = ImGroup::peer;
     std::uint64_t leader = 0;

@@ -105,7 +105,7 @@ static ImRc removeIfUnreferenced(const ImFsDeletion& deletion, std::uint32_t id)
         return imInternal;
     }
     if (!rc) rc = removeRules(txn, deletion, id, isUsed);
-    if (!rc && !isUsed) rc = imRemoveFs(txn, deletion.node, id);
+    if (!rc && !isUsed && deletion.owner.empty()) rc = imRemoveFs(txn, deletion.node, id); // else the node still has it
     return rc ? rc : imCommit(HERE, txn);
 }
 

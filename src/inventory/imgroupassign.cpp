@@ -70,6 +70,7 @@ ImRc GroupChange::add(BackupObject& member) const
 ImRc GroupChange::assign()
 {
     if (const ImRc rc = readLeader(imPeerLeader)) return rc;
+    if (leader.state != ImState::active) return imNotFound; // active files would go with its old group
     std::vector<std::uint64_t> tops, above;
     if (const ImRc rc = ImGetPeerLeaders(txn, {leader.node, leader.fs, leader.id}, tops, &above)) return rc;
     above.push_back(leader.id);

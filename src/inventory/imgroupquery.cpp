@@ -152,7 +152,7 @@ ImRc ImGroupMemberQuery::test()
 ImRc ImGroupMemberQuery::next()
 {
     if (!lockedFs && !lockedNode)
-        if (const ImRc rc = begin()) return rc;
+        if (const ImRc rc = begin()) return rc == imEnd && at ? imLockConflict : rc; // the group has gone meanwhile
     for (;;) {
         if (const ImRc rc = findNext()) return rc;
         bool isGone;
@@ -162,4 +162,10 @@ ImRc ImGroupMemberQuery::next()
         if (!rc) rc = test();
         if (rc != imNotFound && rc != imNotAuthorized) return rc;
     }
+}
+
+void ImGroupMemberQuery::pause()
+{
+    lockedFs.reset();
+    lockedNode.reset();
 }

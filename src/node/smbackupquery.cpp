@@ -49,7 +49,6 @@ public:
     {
     }
     [[nodiscard]] int send(const BackupObject& backup);
-    int count = 0;
 
 private:
     VerbBuilder begin(VerbCode code, const BackupObject& backup) const;
@@ -149,17 +148,7 @@ int Answers::send(const BackupObject& backup)
         if (const ImRc rc = imGetRtrvOrder(*node.txn, groups.base, baseOrder)) return nodeReasonOf(node, rc);
         baseWithOrder = groups.base;
     }
-    count++;
     return functions.has(canSubfiles) || functions.has(takesWholeOrder) ? sendLong(backup, groups) : sendShort(backup);
-}
-
-// Whatever ends the query before its end is told to the client: it must not take a part for the whole.
-template <typename Query> static int answerAll(const NodeSession& node, Query& query, Answers& answers, bool mayBeEmpty)
-{
-    ImRc rc;
-    while (!(rc = query.next()))
-        if (const int failed = answers.send(query.row())) return failed;
-    return nodeEndQuery(node, rc, answers.count || mayBeEmpty);
 }
 
 // ---- By conditions -------------------------------------------------------------------------------------------------
@@ -192,13 +181,14 @@ static int answerBackups(NodeSession& node, const Verb& verb, const Question& as
     wanted.managementClass = verb[asked.managementClass];
     wanted.state = stateOf(verb[asked.state]);
     wanted.owner = pattern(asked.owner);
+    wanted.pauses = true;
     if (node.sess.funcMap.has(canEnhancedSignOn)) wanted.pointInTime = verb[asked.pointInTime]; // others leave it unset
     std::unique_ptr<tbHandle> inSets;
     if (contents)
         if (const int rc = nodeShowContents(node, contents, &inSets)) return rc;
     ImBackupQuery query(*node.txn, {node.sess.nodeId, node.sess.owner}, std::move(wanted));
     Answers answers(node, verb[asked.wantsOrder] == 1, true, inSets.get());
-    return answerAll(node, query, answers, true);
+    return nodeAnswerAll(node, query, true, [&](const auto& found) { return answers.send(found); });
 }
 
 static int SmDoBackQry(NodeSession& node, const Verb& verb)
@@ -235,7 +225,7 @@ static int answerMembers(NodeSession& node, MembersQuestion asked)
         return nodeInternal;
     }
     ImGroupMemberQuery query(*node.txn, {node.sess.nodeId, node.sess.owner}, std::move(wanted));
-    return answerAll(node, query, answers, false);
+    return nodeAnswerAll(node, query, false, [&](const auto& found) { return answers.send(found); });
 }
 
 static int SmDoBackQryEnhanced3(NodeSession& node, const Verb& verb)

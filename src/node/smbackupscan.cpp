@@ -38,11 +38,7 @@ static int SmDoBackActiveQry(NodeSession& node, const Verb& verb)
     wanted.state = ImState::active;
     wanted.insertedTo = verb[asOfDate];
     ImBackupQuery query(*node.txn, {own}, std::move(wanted));
-    bool isAny = false;
-    ImRc rc;
-    for (; !(rc = query.next()); isAny = true)
-        if (const int failed = sendActive(node, query.row())) return failed;
-    return nodeEndQuery(node, rc, isAny);
+    return nodeAnswerAll(node, query, false, [&](const auto& found) { return sendActive(node, found); });
 }
 
 // ---- What has changed ----------------------------------------------------------------------------------------------

@@ -65,6 +65,7 @@ static ImRc endRenamePrompt(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs
 }
 
 static constexpr std::uint16_t nameFlag = 1, firstFlagOfLongVerb = 0x800;
+static constexpr std::uint16_t sizes = 0x20 | 0x40 | 0x800 | 0x1000; // which every client finds for itself
 static constexpr Change changes[] = {
     // in this order
     {nameFlag, set<imUpdateFsName, vb::FSUpd::name>},
@@ -94,7 +95,10 @@ static int SmDoFSUpd(NodeSession& node, const Verb& verb)
 {
     std::uint16_t flags = verb[vb::FSUpd::updateFlags];
     if (verb.code() == VB_FSUpd) flags %= firstFlagOfLongVerb;
-    if (flags & nameFlag && !node.sess.owner.empty()) return nodeNotAuthorized; // there are files of others in it
+    if (!node.sess.owner.empty()) { // there are files of others in it, whose next backup goes by its dates
+        if (flags & nameFlag) return nodeNotAuthorized;
+        flags &= sizes;
+    }
     for (const Change& change : changes) {
         if (!(flags & change.flag)) continue;
         if (const ImRc rc = change.make(*node.txn, node.sess.nodeId, verb[vb::FSUpd::fsId], verb))

@@ -32,10 +32,9 @@ static int openNew(NodeSession& node, bool isReported)
 static bool isOwn(const NodeSession& node, std::uint64_t leader, std::uint32_t& fs)
 {
     BackupObject backup;
-    if (ImGetBackupRow(*node.txn, leader, backup) || backup.node != node.sess.nodeId || imHasExpired(backup))
-        return false;
+    if (ImGetBackupRow(*node.txn, leader, backup) || backup.node != node.sess.nodeId) return false;
     fs = backup.fs;
-    return node.sess.owner.empty() || backup.owner == node.sess.owner;
+    return backup.state == ImState::active && (node.sess.owner.empty() || backup.owner == node.sess.owner);
 }
 
 static int openStored(NodeSession& node, std::uint64_t leader)
@@ -44,6 +43,7 @@ static int openStored(NodeSession& node, std::uint64_t leader)
     if (isOwn(node, leader, group.fs) && !imIsFsBeingDeleted(node.sess.nodeId, group.fs) &&
         imIsGroupLeader(*node.txn, {node.sess.nodeId, group.fs, leader}, ImGroup::peer)) {
         node.group = group;
+        node.changes->add(ImGroupAssign{.owner = node.sess.owner, .leader = leader}); // others can replace it meanwhile
         return nodeOk;
     }
     outDiagf(HERE, "Session %u: %llu leads no group of node %s.~", node.sess.sessNum,
@@ -55,13 +55,11 @@ static int openStored(NodeSession& node, std::uint64_t leader)
 static int changeMembers(NodeSession& node, const Verb& verb, bool removes)
 {
     using namespace vb::GroupHandler;
-    constexpr std::size_t idSize = 8, mostBytes = 8 << 20; // of a transaction
+    constexpr std::size_t idSize = 8;
     const std::span<const std::byte> ids = verb[members];
     const std::size_t count = verb[memberCount];
     ImGroupAssign change{node.sess.owner, static_cast<ImGroup>(smGroupTypeFromWire(verb[groupType]))};
     if (count > ids.size() / idSize || change.type == ImGroup{}) return nodeInvalidVerb;
-    node.groupedBytes += sizeof change + count * idSize;
-    if (node.groupedBytes > mostBytes) return nodeTooMany;
     change.leader = verb[groupLeaderId];
     change.removes = removes;
     for (std::size_t i = 0; i < count; i++) change.members.push_back(be64(&ids[i * idSize]));

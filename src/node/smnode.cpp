@@ -45,6 +45,10 @@ void nodeTell(const NodeSession& node, Message<Int, Text, Text> message)
 
 int nodeSend(NodeSession& node, VerbBuilder& verb)
 {
+    if (node.piece) {
+        node.piece->push_back(std::move(verb));
+        return nodeOk;
+    }
     return SmSendVerb(node.sess, verb) == 0 ? nodeOk : nodeSessionLost;
 }
 
@@ -311,13 +315,18 @@ static bool isForClient(const NodeSession& node, const NodeVerb& row)
     return row.rule != NodeRule::insert && std::count(std::begin(others), std::end(others), row.code) == 0;
 }
 
-// Members of an open group do not count: it must not be torn apart.
-static bool isTooMany(NodeSession& node)
+// Members of an open group do not count: it must not be torn apart. Then only the memory that they take has a limit.
+static int admitNumber(NodeSession& node, NodeRule rule, const Verb& verb)
 {
-    if (node.group.isOpen || ++node.counted <= node.sess.txnGroupMax) return false;
+    constexpr std::size_t mostBytes = 64 << 20;
+    if (rule == NodeRule::uncounted || (rule == NodeRule::insert && node.group.isOpen)) {
+        node.groupedBytes += sizeof(ImChange) + verb.bytes().size();
+        return node.groupedBytes > mostBytes ? nodeTooMany : nodeOk;
+    }
+    if (++node.counted <= node.sess.txnGroupMax) return nodeOk;
     nodeTell(node, SESS_PROTO_GROUPEX);
     SmAbortSession(node.sess, TermReason::protocol);
-    return true;
+    return nodeSessionLost;
 }
 
 // An object that was refused is still on its way, or waits at the storage agent.
@@ -341,8 +350,9 @@ static int admitChange(const NodeSession& node, const Verb& verb)
 static int serveInTxn(NodeSession& node, const NodeVerb& row, const Verb& verb)
 {
     if (row.rule != NodeRule::query) {
-        if (row.rule != NodeRule::uncounted && isTooMany(node)) return nodeSessionLost;
-        if (!node.reason) node.reason = admitChange(node, verb);
+        const int tooMany = admitNumber(node, row.rule, verb);
+        if (tooMany < 0) return nodeSessionLost;
+        if (!node.reason) node.reason = tooMany ? tooMany : admitChange(node, verb);
         node.state = row.rule == NodeRule::filespace ? NodeState::filespaces : NodeState::updates;
     }
     node.awaitsData = row.rule == NodeRule::insert && (!node.signOn.agent || smAwaitsAgentOp(verb));

@@ -17,3 +17,24 @@ inline int nodeEndQuery(const NodeSession& node, ImRc rc, bool hasAnswered)
         return nodeReasonOf(node, rc);
     }
 }
+
+// Sends all that a query finds. A client takes that as slowly as it likes, and nobody waits for it: each piece leaves
+// when the query has given its lock back.
+template <typename Query, typename Send>
+int nodeAnswerAll(NodeSession& node, Query& query, bool mayBeEmpty, const Send& send)
+{
+    constexpr std::size_t pieceSize = 256;
+    ImRc rc = imOk;
+    int failed = nodeOk;
+    for (bool hasAnswered = mayBeEmpty;; hasAnswered = true) {
+        std::vector<VerbBuilder> piece;
+        node.piece = &piece;
+        while (piece.size() < pieceSize && !failed && !(rc = query.next())) failed = send(query.row());
+        node.piece = nullptr;
+        query.pause();
+        for (VerbBuilder& answer : piece)
+            if (const int lost = nodeSend(node, answer)) return lost;
+        if (failed) return failed;
+        if (rc) return nodeEndQuery(node, rc, hasAnswered || !piece.empty());
+    }
+}

@@ -170,17 +170,12 @@ static int TolvBackupQuery(NodeSession& node, const Verb& verb)
     if (const std::uint8_t only = verb[state]; only == 1 || only == 2) wanted.state = static_cast<ImState>(only);
     Place place(node, verb[wantOrder] == 1);
     ImBackupQuery query(*node.txn, {node.sess.nodeId, node.sess.owner}, std::move(wanted));
-    bool hasAnswered = false;
-    ImRc rc;
-    for (; !(rc = query.next()); hasAnswered = true) {
-        const BackupObject& row = query.row();
+    return nodeAnswerAll(node, query, false, [&](const BackupObject& row) {
         Object object{row.fs, row.type, row.high, row.low, row.owner, row.info, row.id, row.inserted};
         if (const ImRc kept = imGetBackupExpiration(*node.txn, row, object.expires)) return nodeReasonOf(node, kept);
-        int failed = place.find(row.id);
-        if (!failed) failed = sendBackup(node, object, row.state, place);
-        if (failed) return failed;
-    }
-    return nodeEndQuery(node, rc, hasAnswered);
+        const int failed = place.find(row.id);
+        return failed ? failed : sendBackup(node, object, row.state, place);
+    });
 }
 
 // ---- Objects -------------------------------------------------------------------------------------------------------

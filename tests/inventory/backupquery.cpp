@@ -72,6 +72,25 @@ protected:
         EXPECT_EQ(rc, answer);
         return found;
     }
+    // In any order, and others get their turn now and then.
+    std::vector<std::uint64_t> readWithPauses(ImBackupsWanted wanted)
+    {
+        wanted.pauses = true;
+        std::vector<std::uint64_t> found;
+        tmTxn txn(HERE);
+        ImBackupQuery query(txn, {node}, wanted);
+        ImRc rc;
+        while (!(rc = query.next())) {
+            found.push_back(query.row().id);
+            if (random() % 3) continue;
+            query.pause();
+            tmTxn other(HERE);
+            EXPECT_EQ(imLockFs(other, node, fs, LockMode::exclusive, false), imOk);
+        }
+        EXPECT_EQ(rc, imEnd);
+        std::sort(found.begin(), found.end());
+        return found;
+    }
     std::vector<std::uint64_t> ask(const ImBackupsWanted& wanted, ImReader reader = {})
     {
         if (!reader.node) reader.node = node;
@@ -154,6 +173,7 @@ TEST_F(BackupQueryTest, FindsWhatAPlainListSays)
         for (const BackupObject& row : expected) expectedIds.push_back(row.id);
         std::sort(expectedIds.begin(), expectedIds.end());
         ASSERT_EQ(ids, expectedIds) << attempt;
+        ASSERT_EQ(readWithPauses(wanted), expectedIds) << attempt;
 
         const auto find = [&](std::uint64_t id) {
             return *std::find_if(expected.begin(), expected.end(),

@@ -123,6 +123,7 @@ TEST_F(GroupsTest, AClientGroupsOnlyWhatFits)
                  {imNotEligible, group, {group}, ""},
                  {imNotEligible, inner, {single, group}, ""}};
     for (const auto& each : cases) EXPECT_EQ(assign(each.leader, each.members, each.owner), each.expected);
+    EXPECT_EQ(assign(backup(ImState::inactive, imPeerLeader), {single}), imNotFound) << "it would expire";
     EXPECT_EQ(mapOf(single), 0u);
     EXPECT_EQ(remove(group, {group}), imIsLeader);
     EXPECT_EQ(assign(group, {}), imOk);

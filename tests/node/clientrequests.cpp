@@ -275,8 +275,10 @@ TEST_F(BackupChanges, LetObjectsJoinAGroupAndLeaveIt)
     EXPECT_EQ(ann.change(group(leave, leader, {member})), nodeOk);
     EXPECT_EQ(leaders(), std::vector<std::uint64_t>());
 
+    EXPECT_EQ(ann.change(group(join, leader, {leader})), nodeBadGroup);
+    EXPECT_EQ(ann.change(group(leave, leader, {leader})), nodeBadGroup);
     const VerbBuilder many = group(join, leader, std::vector<std::uint64_t>(8000, member));
-    EXPECT_EQ(ann.change(std::vector<VerbBuilder>(140, many)), nodeTooMany);
+    EXPECT_EQ(ann.change(std::vector<VerbBuilder>(1100, many)), nodeTooMany);
     EXPECT_EQ(ann.change(group(join).set(vb::GroupHandler::memberCount, 1)), nodeInvalidVerb);
     EXPECT_EQ(ann.change(group(goOn, leader)), nodeOk);
     EXPECT_EQ(ann.change(group(goOn, member)), nodeBadGroup);
@@ -285,6 +287,56 @@ TEST_F(BackupChanges, LetObjectsJoinAGroupAndLeaveIt)
     EXPECT_EQ(ann.change({group(begin), group(end)}), nodeOk);
     EXPECT_EQ(ann.change(group(end)), -1);
     EXPECT_EQ(jane.change({group(begin), group(begin)}), -1);
+}
+
+TEST_F(BackupChanges, OnlyMembersOfAGroupAreNotCounted)
+{
+    constexpr std::uint16_t begin = 2, most = 5;
+    command("update node ann txngroupmax=" + std::to_string(most));
+    NodeClient client = enter({.name = "ANN"});
+    std::vector<VerbBuilder> members{group(begin)}, others{group(begin)};
+    for (int i = 0; i <= most; i++) {
+        members.push_back(newBackup("/" + std::to_string(i), 0));
+        others.push_back(about(VB_BackDel, "/a"));
+    }
+    EXPECT_EQ(client.change(members), nodeOk);
+    EXPECT_EQ(client.change(others), -1);
+}
+
+// Its members would go with it, though they are active.
+TEST_F(BackupChanges, NothingJoinsAGroupThatGoesMeanwhile)
+{
+    constexpr std::uint16_t goOn = 4;
+    const std::uint64_t replaced = backup("/group", imPeerLeader), deleted = backup("/other", imPeerLeader);
+    NodeClient other = enter({.name = "ANN"});
+    const auto isStoring = [] {
+        const auto sessions = smSessions();
+        return std::any_of(sessions.begin(), sessions.end(),
+                           [](const auto& one) { return one->lastVerb == VB_BackInsNormEnhanced; });
+    };
+    const auto joins = [&](std::uint64_t leader, const auto& meanwhile) {
+        EXPECT_TRUE(ann.send(VB_BeginTxn) && ann.send(group(goOn, leader)) && ann.send(newBackup("/late", 0)));
+        EXPECT_TRUE(untilTrue(isStoring));
+        meanwhile();
+        return ann.endTxn();
+    };
+    EXPECT_EQ(joins(replaced, [] {}), nodeOk);
+    EXPECT_EQ(joins(replaced,
+                    [&] {
+                        const VerbBuilder end = about(VB_BackDel, "/group").set(vb::BackDel::copyGroupId, 1);
+                        EXPECT_EQ(other.change(end), nodeOk);
+                    }),
+              nodeNotFound);
+    EXPECT_EQ(ann.change(group(goOn, replaced)), nodeBadGroup);
+    EXPECT_EQ(joins(deleted,
+                    [&] {
+                        using namespace vb::ObjectDel;
+                        EXPECT_EQ(other.change(VerbBuilder(VB_ObjectDel).set(repository, 11).set(objId, deleted)),
+                                  nodeOk);
+                        command("expire inventory");
+                        EXPECT_TRUE(untilTrue([] { return !procIsRunning("Expiration"); }));
+                    }),
+              nodeNotFound);
 }
 
 // ---- Working for another node --------------------------------------------------------------------------------------

@@ -1,4 +1,5 @@
 // What clients ask about their filespaces, and who else may know of these.
+#include "inventory/imgroups.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"
@@ -198,4 +199,45 @@ TEST_F(NodeFilespaces, AreDeletedByWhoMayDeleteWhatTheyHold)
     EXPECT_EQ(ann.change(fsDeletion(1, backups)), nodeOk);
     EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE, 3));
     EXPECT_EQ(names(ann, "ANN"), "0: " + unicodeName + " ");
+}
+
+TEST_F(NodeFilespaces, OneUserTakesNothingFromTheOthers)
+{
+    const std::uint32_t node = idOf("ANN");
+    NodeClient jane = enter({.name = "ANN", .owner = "jane"});
+    const auto keep = [node](std::uint32_t fs, const std::string& name, const char* owner, std::uint32_t map = 0) {
+        BackupObject row{.node = node, .fs = fs, .type = ImObject::file, .high = "/", .low = name};
+        row.owner = owner;
+        if (map) row.groupMap = map;
+        return store(row);
+    };
+    const auto join = [&](std::uint64_t leader, std::vector<std::uint64_t> members) {
+        EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+                      return imAssignGroupMembers(txn, {node}, {.leader = leader, .members = members}) ? admInternal
+                                                                                                       : admOk;
+                  }),
+                  admOk);
+    };
+    const std::uint64_t leader = keep(1, "all", "", imPeerLeader), shared = keep(1, "shared", "jane"),
+                        own = keep(1, "own", "jane", imPeerLeader), member = keep(1, "member", "jane"),
+                        joes = keep(1, "joes", "joe"), alone = keep(2, "alone", "jane");
+    join(leader, {shared, joes});
+    join(own, {member});
+    command("update node ann backdelete=yes archdelete=yes");
+    namespace V = vb::BackInsNormEnhanced;
+    const std::uint8_t image = smObjTypeToWire(static_cast<std::uint8_t>(ImObject::imageBase));
+    EXPECT_EQ(jane.change(newBackup("/image", 0).set(V::owner, "jane").set(V::objType, image)), nodeOk);
+    EXPECT_EQ(jane.change(fsUpdate(1, 0x3E)), nodeOk);
+    Filespace fs;
+    EXPECT_EQ(imGetFsDefinition(tmTxn(HERE), node, 1, fs), imOk);
+    EXPECT_FALSE(fs.backupStart || fs.backupEnd || fs.imageDate) << "the next backups go by these";
+
+    EXPECT_EQ(jane.change({fsDeletion(1, 0), fsDeletion(2, 0)}), nodeOk);
+    EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE, 2));
+    EXPECT_EQ(names(ann, "ANN"), "0: /home /usr " + unicodeName + " ");
+    EXPECT_EQ(ann.texts(vb::FSQryResp::fsType), "EXT4 EXT4 EXT4 ");
+    tmTxn txn(HERE);
+    BackupObject row;
+    for (const std::uint64_t id : {leader, shared, joes}) EXPECT_EQ(ImGetBackupRow(txn, id, row), imOk);
+    for (const std::uint64_t id : {own, member, alone}) EXPECT_EQ(ImGetBackupRow(txn, id, row), imNotFound);
 }
