@@ -74,7 +74,7 @@ public:
     void add(std::int32_t pool, std::uint64_t id);
 
 private:
-    friend std::uint64_t dfBeginBackup(std::int32_t pool, std::int32_t copyPool);
+    friend class DfBackup;
     std::map<std::int32_t, std::uint64_t> firsts{}; // the lowest id in each pool
 };
 

@@ -18,9 +18,20 @@ extern const Table<BackupOptimization> backupOptimizations;
 // For one backup of the pool at a time. What it finds out counts only if no copy was lost since it has asked.
 [[nodiscard]] BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place);
 [[nodiscard]] BfRc AfCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place);
-// The same for disk pools, until the server ends: the first bitfile that may lack a copy. `missing` is the first one that
-// could not be copied.
-std::uint64_t dfBeginBackup(std::int32_t pool, std::int32_t copyPool);
-void dfEndBackup(std::int32_t pool, std::int32_t copyPool, std::uint64_t missing);
+// The same for disk pools, until the server ends. It begins before the backup looks for what it has to copy; one that
+// is refused, or does not end well, changes nothing for the others.
+class DfBackup
+{
+public:
+    DfBackup(std::int32_t pool, std::int32_t copyPool);
+    ~DfBackup();
+    DfBackup(const DfBackup&) = delete;
+    DfBackup& operator=(const DfBackup&) = delete;
+    void succeeded(std::uint64_t missing) const; // the first one that could not be copied
+
+    const std::pair<std::int32_t, std::int32_t> pools;
+    std::uint64_t first = 0;             // bitfile that may lack a copy
+    std::uint64_t newcomer = UINT64_MAX; // the first one since; guarded with all that is known of copies
+};
 // The next backup looks at all of the volume again. 0: into whatever pool.
 [[nodiscard]] BfRc bfResetBackupOptimization(tmTxnDesc* txn, std::uint32_t volume, std::int32_t pool);

@@ -56,6 +56,22 @@ static bool isRefusal(SsRc rc)
     return std::find(std::begin(refusals), std::end(refusals), rc) != std::end(refusals);
 }
 
+// MAXSIZE is about files as clients store them. What came together stays together, and what was in a pool may return.
+static SsRc openIn(tmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted& wanted, const SsWish& wish,
+                   SsStore& store)
+{
+    const SsGroup group{0, wanted.id};
+    if (wanted.without && wanted.without->count(pool.id)) return ssNoSpace;
+    const SsRc rc = store.open(txn, pool.id, group, wanted.size, wish);
+    if (rc != ssTooLarge || !wanted.copied) return rc;
+    std::vector<AggregatedFile> files;
+    const bool returns = pool.id == wanted.source;
+    if (!returns && (bfReadAggregate(txn, wanted.copied, files) || files.empty())) return rc;
+    std::uint64_t largest = 1;
+    for (const AggregatedFile& file : files) largest = std::max(largest, file.length);
+    return store.open(txn, pool.id, group, largest, {wish.insists ? 0 : wanted.size, wish.insists});
+}
+
 // In the first pool that takes it.
 static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish& wish, BfCluster& cluster,
                       std::unique_ptr<SsStore>& store)
@@ -70,8 +86,7 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
             if (const BfRc rc = BfKeepCopied(txn, wanted.copied)) return rc;
         store = std::make_unique<SsStore>();
         bfCollocate(txn, pool, cluster);
-        const bool isFull = wanted.without && wanted.without->count(pool.id);
-        const SsRc rc = isFull ? ssNoSpace : store->open(txn, pool.id, {0, wanted.id}, wanted.size, wish);
+        const SsRc rc = openIn(txn, pool, wanted, wish, *store);
         if (!isRefusal(rc)) return bfStorageRc(rc);
         if (rc != ssTooLarge) refusal = bfNoSpace;
         if (rc == ssNoSpace && pool.strategy == Strategy::disk) dfTellWatch(pool.id, bfNoRoom);

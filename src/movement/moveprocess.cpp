@@ -40,8 +40,7 @@ std::string MoveProcess::currentSize() const
 
 // ---- One batch -----------------------------------------------------------------------------------------------------
 
-// What is wrong with this bitfile alone; the others can be moved.
-static bool isOfOne(BfRc rc)
+bool BfIsOfOne(BfRc rc)
 {
     return rc == bfNotFound || rc == bfLockConflict || rc == bfDamaged || rc == bfUnavailable || rc == bfTooLarge;
 }
@@ -74,7 +73,7 @@ BfRc MoveProcess::move(MoveBatch& batch)
         const MoveItem& item = *next;
         rc = copy(mover, item);
         if (!mover.canGoOn()) return rc;
-        if (rc && !isOfOne(rc)) break;
+        if (rc && !BfIsOfOne(rc)) break;
         if (rc) noteRefusal(item.id, std::exchange(rc, bfOk));
     }
     (void)POINT("movement.beforeCommit");
@@ -220,11 +219,11 @@ BfRc MoveProcess::choosePlanned(MoveBatch& batch)
 }
 
 // Again, when others were working on some of it: what has been moved by then is no longer where it was. What cannot be
-// read on one volume does not keep it from the next one.
+// read on one volume, or is too large, does not keep it from the next one.
 BfRc MoveProcess::movePlanned(RestorePlan& plan)
 {
     BfRc result = bfOk;
-    while ((!result || result == bfUnavailable || result == bfLockConflict) && plan.next(planned)) {
+    while ((!result || BfIsOfOne(result)) && plan.next(planned)) {
         BfRc rc;
         do {
             place = 0;
@@ -299,7 +298,7 @@ bool MoveProcess::moveTogether(MoveBatch& batch, std::vector<TransferWork>& sour
             if (clockMonotonicNs() >= latest) break;
             BfMover& mover = movers[item.source];
             const BfRc rc = copied.insert(item.id).second ? copy(mover, item) : bfOk;
-            if (!mover.canGoOn() || (rc && !isOfOne(rc))) return false;
+            if (!mover.canGoOn() || (rc && !BfIsOfOne(rc))) return false;
         }
         (void)POINT("movement.beforeCommit");
         for (std::size_t i = 0; i < sources.size(); i++)

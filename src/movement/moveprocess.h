@@ -58,6 +58,7 @@ Message<Inserts...> BfMessageOf(BfRc rc, const MoveEnd<Inserts...> (&ends)[count
         if (end.rc == rc) return end.message;
     return otherwise;
 }
+bool BfIsOfOne(BfRc rc);                // wrong with some bitfiles alone: the others can be moved
 Message<Text> BfMessageOfMove(BfRc rc); // with the volume from which something was to move, and has not
 
 std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile); // the name of the first one that has some of it

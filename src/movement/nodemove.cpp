@@ -9,7 +9,7 @@
 #include "movement/volumelist.h"
 #include "output/outmsg.h"
 
-// In place of another pool. Runs without a node in common do not disturb each other, unless they need the same volume.
+// In place of another pool. Runs without a node in common do not disturb each other.
 static std::int32_t runOf(const NodeMoveRequest& request)
 {
     return INT32_MIN + static_cast<std::int32_t>(request.nodes.begin()->first);
@@ -30,6 +30,12 @@ public:
     {
         const auto node = nodes.find(bitfile.node);
         return node != nodes.end() && (node->second.empty() || node->second.count(bitfile.group));
+    }
+    bool excludes(const PoolRun& next) const override
+    {
+        const auto* const other = dynamic_cast<const NodeMove*>(&next);
+        return other && std::any_of(nodes.begin(), nodes.end(),
+                                    [other](const auto& node) { return other->nodes.count(node.first) > 0; });
     }
     const StoragePool target;
     const std::map<std::uint32_t, std::set<std::uint32_t>> nodes;
@@ -136,7 +142,7 @@ BfRc NodeMoveProcess::work()
     const int process = static_cast<int>(pkGetThreadContext().process);
     outTextLogf(shared.listener(), BF_MOVENODE_STARTED, process);
     BfRc result = bfOk;
-    while ((!result || result == bfUnavailable || result == bfLockConflict) && shared.volumes.next(job)) {
+    while ((!result || BfIsOfOne(result)) && shared.volumes.next(job)) {
         if (!*job.lease)
             outTextLogf(shared.listener(), ADM_VOLUME_SKIPPED, shared.work.command, process, job.volume.name,
                         shared.work.pool);
@@ -178,9 +184,8 @@ static BfRc findVolumes(const NodeMoveRequest& request, StoragePool& pool, Stora
             outMsgf(BF_VOL_OFFSITE_MOVE_UNAV, one.volume.name);
             continue;
         }
-        auto lease = std::make_shared<const SsLease>(one.volume.id, VolumeWork::move);
-        if (!*lease && BfGetPoolActivity(pool.id).isMovingNodes) return bfMovingNodes;
-        volumes.push_back({one.volume, false, false, std::move(lease)});
+        volumes.push_back(
+            {one.volume, false, false, std::make_shared<const SsLease>(one.volume.id, VolumeWork::nodeMove)});
     }
     return volumes.empty() ? bfNotFound : bfOk;
 }

@@ -36,11 +36,11 @@ class PoolBackup final : public PoolRun
 {
 public:
     PoolBackup(const PoolBackupRequest& request, const StoragePool& pool, std::int32_t copyPool,
-               std::vector<VolumeJob> given, std::uint64_t first)
+               std::vector<VolumeJob> given, std::unique_ptr<const DfBackup> begun)
         : PoolRun(request, pool.id, bfCopying, copyPool), copyPoolName(request.copyPool), copyPool(copyPool),
           isOfActiveData(poolTypeOf(copyPool) == PoolType::activeData), words(isOfActiveData ? ofActiveData : ofCopies),
           preview(request.preview), nodes(isOfActiveData ? pmGetActiveDataNodeList(copyPool) : PoolNodes()),
-          out(outOf(given)), jobs(std::move(given)), firstOnDisk(first)
+          out(outOf(given)), jobs(std::move(given)), onDisk(std::move(begun))
     {
     }
     bool takes(std::uint32_t node) const
@@ -56,7 +56,7 @@ public:
     const PoolNodes nodes; // whose data an active-data pool gets
     const BfVolumes out;   // that cannot be read
     VolumeList jobs;
-    const std::uint64_t firstOnDisk; // all in front of it have copies
+    const std::unique_ptr<const DfBackup> onDisk; // null: of other pools, or it looks at all
 
     void noteMissing(const std::set<std::uint64_t>& bitfiles) // that could not be copied
     {
@@ -148,7 +148,7 @@ void PoolBackup::ended(BfRc result)
     if (preview != BackupPreview::none) return;
     {
         const Locked lock(mutex);
-        if (!result && out.empty() && !isOfActiveData) dfEndBackup(pool, copyPool, missing);
+        if (!result && out.empty() && onDisk) onDisk->succeeded(missing);
     }
     outTextLogf(listener(), words.done, work.pool, copyPoolName, static_cast<unsigned>(sum.files), size,
                 static_cast<unsigned>(sum.badFiles), outFmtNumber64(sum.badBytes));
@@ -284,7 +284,7 @@ BfRc BackupProcess::chooseOfNodes(MoveBatch& batch)
                 if (!has && !failed) batch.add({row.id, row.size});
                 return failed == bfOk;
             },
-            shared.firstOnDisk);
+            shared.onDisk ? shared.onDisk->first : 0);
         if (rc || failed) return rc ? rc : failed;
         if (isCancelled()) return bfCancelled;
         if (batch.isFull()) return bfOk;
@@ -336,7 +336,7 @@ BfRc BackupProcess::work()
     while (shared.jobs.next(job)) {
         const BfRc rc = job.isOut ? countMissing() : job.nodes.empty() ? copyVolume() : copyNodes();
         if (rc) result = rc;
-        if (rc && rc != bfUnavailable && rc != bfLockConflict) break;
+        if (rc && !BfIsOfOne(rc)) break;
     }
     tellEnd(result);
     return result;
@@ -373,7 +373,7 @@ static BfRc findNodes(tmTxnDesc* txn, std::int32_t pool, std::int32_t copyPool, 
 
 // Volumes that cannot be read are told, when something is on them.
 static BfRc findJobs(const PoolBackupRequest& request, StoragePool& pool, StoragePool& copyPool,
-                     std::vector<VolumeJob>& jobs, std::uint64_t& firstOnDisk)
+                     std::vector<VolumeJob>& jobs, std::unique_ptr<const DfBackup>& onDisk)
 {
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
@@ -392,8 +392,9 @@ static BfRc findJobs(const PoolBackupRequest& request, StoragePool& pool, Storag
         if (isOut) outMsgf(BF_VOL_BACKUPVOL_UNAV, one.volume.name);
         if (isOut ? !isPreview : !areShared) jobs.push_back({std::move(one.volume), false, isOut});
     }
-    if (areShared && poolTypeOf(copyPool.id) == PoolType::copy) firstOnDisk = dfBeginBackup(pool.id, copyPool.id);
-    const BfRc rc = areShared ? findNodes(txn, pool.id, copyPool.id, firstOnDisk, jobs) : bfOk;
+    if (areShared && poolTypeOf(copyPool.id) == PoolType::copy)
+        onDisk = std::make_unique<const DfBackup>(pool.id, copyPool.id);
+    const BfRc rc = areShared ? findNodes(txn, pool.id, copyPool.id, onDisk ? onDisk->first : 0, jobs) : bfOk;
     return rc || !jobs.empty() ? rc : bfNotFound;
 }
 
@@ -401,9 +402,9 @@ BfRc bfBeginStgPoolBackup(const PoolBackupRequest& request)
 {
     StoragePool pool, copyPool;
     std::vector<VolumeJob> jobs;
-    std::uint64_t firstOnDisk = 0;
-    if (const BfRc rc = findJobs(request, pool, copyPool, jobs, firstOnDisk)) return rc;
+    std::unique_ptr<const DfBackup> onDisk;
+    if (const BfRc rc = findJobs(request, pool, copyPool, jobs, onDisk)) return rc;
     const auto processes = std::min(static_cast<std::uint32_t>(jobs.size()), request.processes);
-    const auto run = std::make_shared<PoolBackup>(request, pool, copyPool.id, std::move(jobs), firstOnDisk);
+    const auto run = std::make_shared<PoolBackup>(request, pool, copyPool.id, std::move(jobs), std::move(onDisk));
     return PoolRun::begin(run, request.preview == BackupPreview::none ? processes : 1);
 }

@@ -144,7 +144,7 @@ void RestoreProcess::tellEnd(BfRc rc) const
                                                   {bfReadFailed, BF_RESTORE_INPUT_ERROR},
                                                   {bfWriteFailed, BF_RESTORE_OUTPUT_ERROR},
                                                   {bfNoSpace, BF_RESTORE_NO_SPACE},
-                                                  {bfTooLarge, BF_RESTORE_NO_SPACE},
+                                                  {bfTooLarge, BF_PROCESS_FAILED_EXCLUDED},
                                                   {bfNoLogSpace, BF_RESTORE_NO_LOG_SPACE},
                                                   {bfNoDbSpace, BF_RESTORE_NO_DB_SPACE},
                                                   {bfLockConflict, BF_RESTORE_LOCK_CONFLICT},

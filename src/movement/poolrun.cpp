@@ -68,9 +68,6 @@ PoolActivity BfGetPoolActivity(std::int32_t pool)
     const Locked lock(mutex);
     PoolActivity activity = lastMigrations[pool];
     activity.isRestoring = runs.count({pool, pool}) > 0;
-    activity.isMovingNodes = std::any_of(runs.begin(), runs.end(), [pool](const auto& run) {
-        return run.first.first == pool && run.second->isBusy == bfMovingNodes;
-    });
     const auto found = runs.find({pool, 0});
     if (found == runs.end()) return activity;
     activity.isReclaiming = found->second->isBusy == bfReclaiming;
@@ -116,7 +113,13 @@ ProcRc PoolRun::beginProcess(const std::shared_ptr<PoolRun>& self, ProcessNumber
             const Locked lock(mutex);
             if (!self->first) self->first = pkGetThreadContext().process;
         }
-        const BfRc rc = process->work();
+        BfRc rc = bfInternal;
+        try {
+            rc = process->work();
+        } catch (...) {
+            self->leave(rc); // else the pool would be taken as long as the server runs
+            throw;
+        }
         self->leave(rc);
         return (rc == bfOk || rc == bfTimeOver) && process->badFiles == 0;
     };
@@ -127,6 +130,8 @@ ProcRc PoolRun::beginProcess(const std::shared_ptr<PoolRun>& self, ProcessNumber
 BfRc PoolRun::join(std::shared_ptr<PoolRun>& run, std::uint32_t& processes)
 {
     const Locked lock(mutex);
+    for (const auto& [pools, other] : runs)
+        if (pools.first == run->pool && other->excludes(*run)) return other->isBusy;
     std::shared_ptr<PoolRun>& current = runs[run->key];
     if (!current) current = run;
     const bool isJoined = current != run;

@@ -22,7 +22,7 @@ struct PoolWork { // what somebody wants
 };
 
 struct PoolActivity { // for the displays
-    bool isMigrating = false, isReclaiming = false, isRestoring = false, isMovingNodes = false;
+    bool isMigrating = false, isReclaiming = false, isRestoring = false;
     std::uint64_t migratedBytes = 0; // by the migration that runs, or by the last one
     std::uint32_t migrationSeconds = 0;
 };
@@ -69,6 +69,7 @@ public:
     const Date started = LocalDate();
 
 protected:
+    virtual bool excludes(const PoolRun& /*next*/) const { return false; } // that has other pools
     virtual PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) = 0;
     virtual Message<> processName() const = 0;
     virtual void ended(BfRc result) = 0;  // the last process has; others are still kept off the pool

@@ -143,7 +143,7 @@ bool ShredProcess::run()
     const BfRc rc = runPass(session, pass);
     outTextLogf(procListener(), rc == bfCancelled ? BF_SHRED_CANCELLED : BF_SHRED_PROCESS_STATS,
                 outFmtNumber64(pass.bytes), outFmtNumber64(pass.skippedBytes));
-    return !isCancelled() && (rc == bfOk || rc == bfCancelled); // when its time is over, too
+    return !isCancelled() && (rc == bfOk || rc == bfCancelled) && !pass.skippedFiles; // when its time is over, too
 }
 
 static bool isProcessRunning(outStreamDesc* out)

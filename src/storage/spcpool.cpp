@@ -285,7 +285,6 @@ namespace
 struct Candidate {
     std::string pool;
     DevClassPointer files; // null: its volumes are disks
-    bool hasNext;          // which takes what has no room here
     SpaceStatus space{};
 };
 } // namespace
@@ -298,8 +297,7 @@ static bool mustGrow(const Candidate& one, SpcPoolTrigger& trigger, bool& isOff)
     Watch& watch = spcStgP.watches[one.pool];
     if (!isActive(trigger) || watch.grows) return false;
     const double untilFull = trigger.fullPct - one.space.triggerUsedPct;
-    const bool isTooSmall = std::exchange(watch.lacksRoom, false) && !one.hasNext;
-    const bool isFull = untilFull <= 0 || isTooSmall;
+    const bool isTooSmall = std::exchange(watch.lacksRoom, false), isFull = untilFull <= 0 || isTooSmall;
     isOff = isFull && watch.isOff;
     if (isOff) watch.toldOff = clockSeconds();
     if (isOff) return false;
@@ -346,7 +344,7 @@ static int SpcStgTriggerAgent()
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {
             if (!all && !due.contains(pool.name)) continue;
             const bool isDisk = pool.strategy == Strategy::disk;
-            Candidate one{pool.name, isDisk ? nullptr : pvrFindDevClass(pool.classId), pool.next != 0};
+            Candidate one{pool.name, isDisk ? nullptr : pvrFindDevClass(pool.classId)};
             if (!spcStgCanGrow(pool))
                 leaveAlone(pool.name);
             else if (!ssGetPoolStatus(txn, pool, one.space))

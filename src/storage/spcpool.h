@@ -15,7 +15,7 @@ void spcStgRemoveTrigger(const std::string& pool);
 struct StoragePool;
 bool spcStgCanGrow(const StoragePool& pool); // on disks, or in files that it may also delete
 
-inline constexpr std::uint64_t spcNoRoom = UINT64_MAX;             // there was none for what came
+inline constexpr std::uint64_t spcNoRoom = UINT64_MAX;             // there was none for what came, nor in a next pool
 void BfCheckTrigger(const std::string& pool, std::uint64_t bytes); // so many were taken in the pool
 
 [[nodiscard]] int spcStgStart(); // once the volumes are online; 0, or not after a message

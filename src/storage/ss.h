@@ -216,7 +216,8 @@ std::string ssFullVolName(const StoragePool& pool, const std::string& name);
 [[nodiscard]] SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes);
 
 // Whoever works through a whole volume has it for himself. While everything is taken off it, nothing new goes there.
-enum class VolumeWork { none, deletion, audit, move };
+// Moves of nodes have it together: each of them takes what is its own.
+enum class VolumeWork { none, deletion, audit, move, nodeMove };
 class SsLease
 {
 public:

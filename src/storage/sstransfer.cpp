@@ -34,10 +34,10 @@ SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, Sto
     return pool.maxSize && size > pool.maxSize ? ssTooLarge : ssOk;
 }
 
-// Who has wished for room for more than comes now asks once again.
-static SsRc tellNoSpace(const std::string& pool, SsRc rc, const SsWish& wish = {})
+// Who does not insist yet has other pools to ask.
+static SsRc tellNoSpace(const std::string& pool, SsRc rc, bool insists = true)
 {
-    if (rc == ssNoSpace && !pool.empty() && !wish.together) BfCheckTrigger(pool, spcNoRoom);
+    if (rc == ssNoSpace && !pool.empty() && insists) BfCheckTrigger(pool, spcNoRoom);
     return rc;
 }
 
@@ -62,7 +62,7 @@ SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, 
     else if (ssFinishStores(txn))
         return ssWriteFailed; // not of this one: no other pool helps
     else if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), framed(wish), output))
-        return tellNoSpace(poolName, rc, wish);
+        return tellNoSpace(poolName, rc, wish.insists);
     part = joined;
     part->openStores++;
     begin(poolId, group);
@@ -220,7 +220,7 @@ SsRc SsStore::addCopy(std::int32_t poolId, std::uint64_t size, const SsWish& wis
     if (!strategy) return ssInternal;
     std::unique_ptr<SsOutput> copy;
     if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), framed(wish), copy))
-        return tellNoSpace(pool.name, rc, wish);
+        return tellNoSpace(pool.name, rc, wish.insists);
     copied.push_back({poolId});
     copyOutputs.push_back({pool.name, std::move(copy)});
     return ssOk;

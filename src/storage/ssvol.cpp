@@ -142,33 +142,39 @@ SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes)
 // ---- Leases --------------------------------------------------------------------------------------------------------
 
 static pkMutex leaseMutex("&SSV->leaseMutex");
-static std::map<std::uint32_t, VolumeWork> leased GUARDED_BY(leaseMutex); // by volume id
+struct Leased {
+    VolumeWork work;
+    std::uint32_t times = 0;
+};
+static std::map<std::uint32_t, Leased> leased GUARDED_BY(leaseMutex); // by volume id
 
 SsLease::SsLease(std::uint32_t volume, VolumeWork work) : volume(volume)
 {
     const Locked lock(leaseMutex);
-    const auto [lease, isMine] = leased.emplace(volume, work);
-    other = isMine ? VolumeWork::none : lease->second;
+    Leased& lease = leased.emplace(volume, Leased{work}).first->second;
+    const bool isShared = lease.work == work && work == VolumeWork::nodeMove;
+    other = isShared || lease.times == 0 ? VolumeWork::none : lease.work;
+    if (*this) lease.times++;
 }
 
 SsLease::~SsLease()
 {
     const Locked lock(leaseMutex);
-    if (*this) leased.erase(volume);
+    if (const auto lease = leased.find(volume); *this && --lease->second.times == 0) leased.erase(lease);
 }
 
 bool ssIsLeased(std::uint32_t volume)
 {
     const Locked lock(leaseMutex);
     const auto lease = leased.find(volume);
-    return lease != leased.end() && lease->second != VolumeWork::audit;
+    return lease != leased.end() && lease->second.work != VolumeWork::audit;
 }
 
 std::vector<std::uint32_t> ssListLeases()
 {
     const Locked lock(leaseMutex);
     std::vector<std::uint32_t> volumes;
-    for (const auto& [volume, work] : leased) volumes.push_back(volume);
+    for (const auto& [volume, lease] : leased) volumes.push_back(volume);
     return volumes;
 }
 

@@ -2,6 +2,8 @@
 // when several clients want the last volumes.
 #include "bitfile/pools.h"
 #include "kernel/pkthread.h"
+#include "platform/pointcontrol.h"
+#include "storage/spcpool.h"
 
 namespace
 {
@@ -14,6 +16,18 @@ struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 M
         tmTxn txn(HERE);
         EXPECT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
+    }
+    static void defineNext(std::uint32_t scratchVolumes)
+    {
+        PoolRequest next{StoragePool{"NEXT"}, "FILES"}, request{StoragePool{GetParam()}};
+        next.pool.maxScratch = scratchVolumes;
+        next.give(PoolKeyword::maxScratch);
+        tmTxn txn(HERE);
+        ASSERT_EQ(ssDefinePool(txn, "ADMIN", next), ssOk);
+        ASSERT_EQ(txn.end(), tmOk);
+        request.nextPool = "NEXT";
+        request.give(PoolKeyword::nextPool);
+        update(std::move(request));
     }
     BfRc store(BfSession& session, int count, std::uint64_t size, std::uint32_t node = 7)
     {
@@ -54,15 +68,7 @@ TEST_P(SmallPool, ComparesTheLargestSizeWithEachObject)
 
 TEST_P(SmallPool, LeavesTheRestToTheNextPoolForAllClients)
 {
-    PoolRequest next{StoragePool{"NEXT"}, "FILES"}, request{StoragePool{GetParam()}};
-    next.pool.maxScratch = 50;
-    next.give(PoolKeyword::maxScratch);
-    tmTxn txn(HERE);
-    ASSERT_EQ(ssDefinePool(txn, "ADMIN", next), ssOk);
-    ASSERT_EQ(txn.end(), tmOk);
-    request.nextPool = "NEXT";
-    request.give(PoolKeyword::nextPool);
-    update(std::move(request));
+    defineNext(50);
     std::vector<ThreadIndex> threads;
     for (std::uint32_t node = 1; node <= 5; node++)
         ASSERT_EQ(pkCreateThread(
@@ -76,4 +82,16 @@ TEST_P(SmallPool, LeavesTheRestToTheNextPoolForAllClients)
                       &threads.emplace_back()),
                   0);
     for (const ThreadIndex thread : threads) EXPECT_EQ(pkJoinThread(thread), bfOk);
+}
+
+TEST_P(SmallPool, GrowsForWhatTheNextPoolCannotTakeEither)
+{
+    static constexpr const char* grown = "spc.pool.growth.ended";
+    pointRelease(grown); // counts from now on
+    defineNext(1);
+    spcStgRegisterTrigger(GetParam(), {90, 100, engine.folder / "new"});
+    BfSession session(BfWork::client);
+    EXPECT_EQ(store(session, 1, 19 * megabyte), bfNoSpace);
+    EXPECT_TRUE(pointAwait(grown));
+    pointsForget();
 }

@@ -247,6 +247,18 @@ TEST_F(ShreddingPool, ShredsPartsOfAggregatesThoughItIsFull)
     expectWhole(some[2]);
 }
 
+TEST_F(ShreddingPool, ShredsPartsOfAllAggregatesWithRoomForOne)
+{
+    std::set<std::uint64_t> kept;
+    for (int i = 0; i < 3; i++) {
+        const auto some = storeTogether({3'500'000, 50'000});
+        destroy(some[1]);
+        kept.insert(some[0]);
+    }
+    shredAll();
+    EXPECT_EQ(found(), kept);
+}
+
 TEST_F(ShreddingPool, OwesWhatWasDeletedWhileItShredded)
 {
     const auto some = storeTogether({700'000, 30'000, 5000});

@@ -7,12 +7,14 @@
 #include "bitfile/bfcopy.h"
 #include "bitfile/pools.h"
 #include "command/admsettings.h"
+#include "messages/bitfile.h"
 #include "movement/migration.h"
 #include "movement/poolbackup.h"
 #include "movement/poolrestore.h"
 #include "movement/reclamation.h"
 #include "movement/volumemove.h"
 #include "platform/filefaults.h"
+#include "platform/pointcontrol.h"
 #include "process/process.h"
 #include "session/assignid.h"
 
@@ -248,6 +250,68 @@ TEST_F(MigratingPool, TakesSeveralTimesItsSizeAlsoWhenMigrationIsCancelled)
     EXPECT_EQ(bfMigratableBytes(disks), 0u);
     bfHaltMigration();
     expectAll();
+}
+
+static BfRc backUp(bool waits)
+{
+    PoolBackupRequest backup;
+    backup.pool = "BACKUPPOOL";
+    backup.copyPool = "COPYPOOL";
+    backup.command = "BACKUP STGPOOL";
+    backup.waits = waits;
+    return bfBeginStgPoolBackup(backup);
+}
+
+TEST_F(MigratingPool, GetsCopiesOfWhatComesDuringABackupAlsoWhenAnotherOneWasRefused)
+{
+    const auto storeOne = [](std::uint64_t id) {
+        BfSession session(BfWork::client);
+        tmTxn txn(HERE);
+        EXPECT_EQ(storeBitfile(session, txn, id, 1000, "BACKUPPOOL", 1, 0), bfOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    };
+    defineCopyPool();
+    storeOne(1);
+    pointHold("movement.beforeCommit");
+    ASSERT_EQ(backUp(false), bfOk);
+    ASSERT_TRUE(pointAwait("movement.beforeCommit"));
+    storeOne(2);
+    EXPECT_EQ(backUp(true), bfCopying);
+    pointsForget();
+    while (backUp(true) == bfCopying) pkDelayThread(10);
+    for (const std::uint64_t id : {1, 2}) {
+        bool has = false;
+        tmTxn txn(HERE);
+        EXPECT_EQ(bfHasCopy(txn, id, poolOf("COPYPOOL").id, has), bfOk);
+        EXPECT_TRUE(has) << id;
+    }
+}
+
+namespace
+{
+struct FailingRun final : PoolRun {
+    explicit FailingRun(std::int32_t pool)
+        : PoolRun({.pool = "BACKUPPOOL", .command = "MIGRATE STGPOOL", .waits = true}, pool, bfMigrating)
+    {
+    }
+    struct Process final : PoolProcess {
+        explicit Process(std::shared_ptr<PoolRun> run) : PoolProcess(BfWork::migration, std::move(run)) {}
+        BfRc work() override { throw std::bad_alloc(); }
+        BfRc choose(MoveBatch&) override { return bfNotFound; }
+        void tellDamaged(const ImObjectNames&, std::uint64_t) override {}
+    };
+    PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) override
+    {
+        return std::make_shared<Process>(std::move(self));
+    }
+    Message<> processName() const override { return BF_MIGR_PROC_DESCR; }
+    void ended(BfRc) override {}
+};
+} // namespace
+
+TEST_F(MigratingPool, IsFreeAgainWhenAProcessHasRunOutOfMemory)
+{
+    for (int i = 0; i < 2; i++) EXPECT_EQ(PoolRun::begin(std::make_shared<FailingRun>(disks), 1), bfInternal);
 }
 
 TEST_F(MigratingPool, LosesNothingWhenThePowerFailsWhileEverythingMoves)

@@ -116,7 +116,7 @@ TEST_F(PoolGrowth, HelpsWhoeverHasFoundNoRoomInAnEmptyPool)
     {
         SsStore output;
         tmTxn txn(HERE);
-        EXPECT_EQ(output.open(txn, pool.id, {0, nextId++}, 21 << 20), ssNoSpace);
+        EXPECT_EQ(output.open(txn, pool.id, {0, nextId++}, 21 << 20, {.insists = true}), ssNoSpace);
     }
     EXPECT_TRUE(pointAwait(ended));
     EXPECT_EQ(volumes(), "new one ");

@@ -31,9 +31,9 @@ AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::str
 {
     const VolumeWork work = lease.others();
     return admRefuse(cmd, RC_NOTAVAILABLE,
-                     work == VolumeWork::audit  ? ADM_VOLUME_AUDIT_INPROG
-                     : work == VolumeWork::move ? ADM_VOLUME_MOVEDATA_INPROG
-                                                : ADM_VOLUME_DELETE_INPROG,
+                     work == VolumeWork::audit      ? ADM_VOLUME_AUDIT_INPROG
+                     : work == VolumeWork::deletion ? ADM_VOLUME_DELETE_INPROG
+                                                    : ADM_VOLUME_MOVEDATA_INPROG,
                      volume);
 }
 

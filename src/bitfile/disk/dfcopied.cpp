@@ -1,24 +1,24 @@
 // Up to which number all bitfiles of a disk pool have copies in another pool, so that the next backup of the pool looks
 // only at those behind it. That is known as long as the server runs. Whatever comes into the pool, and numbers can come
 // late or return, takes it back to its own.
-#include <limits>
-
 #include "bitfile/bf_private.h"
 #include "bitfile/bfbackup.h"
 #include "platform/mutex.h"
 
-namespace
-{
-constexpr std::uint64_t all = std::numeric_limits<std::uint64_t>::max();
-struct Copied {
-    std::uint64_t upTo = 0;     // without this one
-    std::uint64_t newcomer = 0; // the first one since the last backup has begun
-};
-} // namespace
+using Pools = std::pair<std::int32_t, std::int32_t>; // a pool and a copy pool
 
 static pkMutex mutex("&BFV->copied");
-static std::map<std::pair<std::int32_t, std::int32_t>, Copied> allCopied GUARDED_BY(mutex); // by pool and copy pool
+static std::map<Pools, std::uint64_t> allCopied GUARDED_BY(mutex); // up to this one, which may have none
+static std::set<DfBackup*> running GUARDED_BY(mutex);
 static std::set<const DfNewcomers*> uncommitted GUARDED_BY(mutex);
+
+template <typename Wanted> static void mayLackCopies(std::uint64_t first, const Wanted& isWanted) REQUIRES(mutex)
+{
+    for (auto& [pools, upTo] : allCopied)
+        if (isWanted(pools)) upTo = std::min(upTo, first);
+    for (DfBackup* const one : running)
+        if (isWanted(one->pools)) one->newcomer = std::min(one->newcomer, first);
+}
 
 void DfNewcomers::add(std::int32_t pool, std::uint64_t id)
 {
@@ -26,11 +26,7 @@ void DfNewcomers::add(std::int32_t pool, std::uint64_t id)
     uncommitted.insert(this);
     const auto [first, isNew] = firsts.emplace(pool, id);
     if (!isNew) first->second = std::min(first->second, id);
-    for (auto& [pools, copied] : allCopied) {
-        if (pools.first != pool) continue;
-        copied.upTo = std::min(copied.upTo, id);
-        copied.newcomer = std::min(copied.newcomer, id);
-    }
+    mayLackCopies(id, [pool](const Pools& pools) { return pools.first == pool; });
 }
 
 DfNewcomers::~DfNewcomers()
@@ -40,27 +36,30 @@ DfNewcomers::~DfNewcomers()
     uncommitted.erase(this);
 }
 
-std::uint64_t dfBeginBackup(std::int32_t pool, std::int32_t copyPool)
+DfBackup::DfBackup(std::int32_t pool, std::int32_t copyPool) : pools(pool, copyPool)
 {
     const Locked lock(mutex);
-    Copied& copied = allCopied[{pool, copyPool}];
-    copied.newcomer = all;
+    first = allCopied[pools];
     for (const DfNewcomers* const one : uncommitted)
-        if (const auto first = one->firsts.find(pool); first != one->firsts.end())
-            copied.newcomer = std::min(copied.newcomer, first->second);
-    return copied.upTo;
+        if (const auto found = one->firsts.find(pool); found != one->firsts.end())
+            newcomer = std::min(newcomer, found->second);
+    running.insert(this);
 }
 
-void dfEndBackup(std::int32_t pool, std::int32_t copyPool, std::uint64_t missing)
+DfBackup::~DfBackup()
 {
     const Locked lock(mutex);
-    Copied& copied = allCopied[{pool, copyPool}];
-    copied.upTo = std::min(copied.newcomer, missing);
+    running.erase(this);
+}
+
+void DfBackup::succeeded(std::uint64_t missing) const
+{
+    const Locked lock(mutex);
+    allCopied[pools] = std::min(newcomer, missing);
 }
 
 void dfNoteLostCopies(const std::set<std::int32_t>& pools)
 {
     const Locked lock(mutex);
-    for (auto& [of, copied] : allCopied)
-        if (pools.count(of.second) > 0) copied = {};
+    mayLackCopies(0, [&pools](const Pools& of) { return pools.count(of.second) > 0; });
 }

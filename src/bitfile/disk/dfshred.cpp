@@ -314,6 +314,7 @@ void Pass::note(const ShredEntry& entry, BfRc rc)
 {
     if (!rc) return;
     if (rc == bfLockConflict) figures.hadConflicts = true;
+    if (rc == bfNoSpace) figures.lackedRoom = true;
     tmTxn txn(HERE);
     std::uint64_t bytes = 0;
     if (txn) (void)sizeOf(txn, entry, bytes);
@@ -339,9 +340,16 @@ BfRc Pass::run(Kind wanted)
     }
 }
 
+// What has been overwritten makes room for aggregates that had none.
 BfRc bfShred(BfSession& session, BfShredding& pass)
 {
-    for (const Kind kind : {Kind::parts, Kind::bitfile, Kind::volume})
-        if (const BfRc rc = Pass(session, pass).run(kind)) return rc;
-    return bfOk;
+    for (std::uint64_t before = UINT64_MAX; pass.files != before;) {
+        before = pass.files;
+        pass.lackedRoom = false;
+        pass.skippedFiles = pass.skippedBytes = 0;
+        for (const Kind kind : {Kind::parts, Kind::bitfile})
+            if (const BfRc rc = Pass(session, pass).run(kind)) return rc;
+        if (!pass.lackedRoom) break;
+    }
+    return Pass(session, pass).run(Kind::volume);
 }

@@ -74,12 +74,14 @@ BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last, const std::functio
     using tbfield::get;
     int rc;
     for (bool isBefore = true; isBefore;) { // the first one of a group
-        if (first) last.id = std::max(last.id, first - 1);
-        const std::array<tbColValue, 5> low{get(last.pool), get(thisServer), get(last.node), get(last.group),
+        const bool hasBegun = last.id != 0; // before, no group can be named: the table sorts some of them before 0
+        if (hasBegun && first) last.id = std::max(last.id, first - 1);
+        const std::array<tbColValue, 5> key{get(last.pool), get(thisServer), get(last.node), get(last.group),
                                             get(last.id)};
+        const tbColumns node = tbColumns(key).first(3);
         isBefore = false;
         for (const MigrationBitfile& row :
-             migrationBitfiles.scanBetween(txn, rc, {low, std::span(low).first(3), last.id != 0})) {
+             migrationBitfiles.scanBetween(txn, rc, {hasBegun ? key : node, node, hasBegun})) {
             isBefore = row.id < first;
             DiskBitfile bitfile{thisServer, row.id, row.pool};
             const BfRc found = isBefore ? bfNotFound : bfFetch(txn, diskBitfiles, bitfile);

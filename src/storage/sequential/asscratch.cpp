@@ -30,11 +30,16 @@ std::uint32_t asScratchCount(std::int32_t pool)
     return scratchCounts[pool];
 }
 
-// It may be a scratch volume of its library again.
-void asScratchIsGone(std::int32_t pool)
+bool asCountsAsScratch(const SequentialVolume& volume)
+{
+    return volume.isScratch && volume.access != VolumeAccess::destroyed;
+}
+
+// One that is gone may be a scratch volume of its library again.
+void asNoteScratch(std::int32_t pool, int change)
 {
     const Locked lock(mutex);
-    scratchCounts[pool]--;
+    scratchCounts[pool] += static_cast<std::uint32_t>(change);
     emptyUntilNs.clear();
 }
 
@@ -205,7 +210,7 @@ static SsRc findEmpty(std::set<std::uint32_t>& found, std::map<std::int32_t, std
     int rc;
     for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc)) {
         if (row.status == AsStatus::pending || (row.isScratch && !row.written)) found.insert(row.id);
-        if (row.isScratch) counts[row.pool]++;
+        if (asCountsAsScratch(row)) counts[row.pool]++;
         asProtectVolume(row); // if the server has ended before it could
     }
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialVolumes);

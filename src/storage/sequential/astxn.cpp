@@ -304,7 +304,7 @@ void AsTxn::release()
     open.reset();
     for (const auto& [id, one] : volumes) {
         for (int i = 0; i < one.claims; i++) asUnclaim(txn, id);
-        if (one.row.name.empty()) asScratchIsGone(one.row.pool); // no storage agent has mounted it
+        if (one.row.name.empty()) asNoteScratch(one.row.pool, -1); // no storage agent has mounted it
     }
 }
 

@@ -83,7 +83,7 @@ static void forget(const SequentialVolume& row, const std::string& pool)
 {
     giveUpData(row, true);
     if (!row.isScratch) return;
-    asScratchIsGone(row.pool);
+    if (asCountsAsScratch(row)) asNoteScratch(row.pool, -1);
     outMsgf(SS_SCRATCH_VOL_DELETED, row.name, pool);
 }
 
@@ -177,11 +177,14 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
                                                  &SequentialVolume::location, &SequentialVolume::mediaDate,
                                                  &SequentialVolume::mediaState);
     if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
-    if (isToGo(old, row)) return ssVolDeleted;
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
-    part->atEnd([id = row.id](bool) { asCheckEmpty(id); }); // it may have been kept for its access only
-    return ssOk;
+    const int more = int{asCountsAsScratch(row)} - int{asCountsAsScratch(old)};
+    part->atEnd([id = row.id, pool = row.pool, more](bool aborts) {
+        if (more && !aborts) asNoteScratch(pool, more);
+        asCheckEmpty(id); // it may have been kept for its access only
+    });
+    return isToGo(old, row) ? ssVolDeleted : ssOk;
 }
 
 // The transaction that has met the error is going to be aborted.
