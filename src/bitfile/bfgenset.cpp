@@ -93,11 +93,16 @@ SsRc BfSetOutput::write(VerbBuilder& verb, BfSetPlace* place)
     return put(verb.finish());
 }
 
-SsRc BfSetOutput::endObject(std::uint64_t object, std::uint8_t status)
+static VerbBuilder endOf(std::uint64_t object, std::uint8_t status)
 {
     namespace V = vb::EndFramedData;
     VerbBuilder end(VB_EndFramedData);
-    end.set(V::version, 2).set(V::constant15, 1).set(V::status, status).set(V::objId, object);
+    return end.set(V::version, 2).set(V::constant15, 1).set(V::status, status).set(V::objId, object);
+}
+
+SsRc BfSetOutput::endObject(std::uint64_t object, std::uint8_t status)
+{
+    VerbBuilder end = endOf(object, status);
     return write(end);
 }
 
@@ -241,26 +246,76 @@ SsRc bfReadSetId(const DevClassPointer& devClass, const std::string& volume, std
     return ssDamaged;
 }
 
+static bool isOfSet(const VerbHeader& header)
+{
+    if (!header.hasMagic || header.headerSize != longVerbHeader || !checkPlace(header.code)) return false;
+    const VerbInfo* const form = verbFind(header.code == bfSetEnd ? VB_ObjectSetTOCIndex : header.code);
+    return header.size >= form->fixedSize && header.size <= longVerbLimit;
+}
+
+// By the checksum of all that comes before its end. Whatever has changed, the verb behind it can be checked, too.
+static bool isSound(std::span<std::byte> verb, std::uint32_t& crc)
+{
+    const std::size_t place = checkPlace(verbReadHeader(verb.data()).code);
+    if (place == noRoom) {
+        crc = Crc32Update(crc, verb);
+        return true;
+    }
+    const std::uint32_t written = be32(&verb[place + 1]), before = std::exchange(crc, written);
+    const bool hasCheck = verb[place] == std::byte{1};
+    std::fill_n(&verb[place], 1 + sizeof written, std::byte{0});
+    return hasCheck && Crc32Update(before, verb) == written;
+}
+
+// A file can hold another set, and so verbs that are none of this one. Those lie in frames, which have no room for as
+// many as must be sound here behind the first one, unless the block ends with a verb.
+static bool areVerbs(std::span<const std::byte> block)
+{
+    std::uint32_t crc = 0;
+    std::size_t sound = 0;
+    for (bool isFirst = true; block.size() >= longVerbHeader && sound < frameSize; isFirst = false) {
+        const VerbHeader header = verbReadHeader(block.data());
+        if (!isOfSet(header) || header.size > block.size()) return false;
+        std::vector<std::byte> verb(block.begin(), block.begin() + static_cast<std::ptrdiff_t>(header.size));
+        if (!isSound(verb, crc) && !isFirst) return false;
+        if (!isFirst) sound += header.size;
+        block = block.subspan(header.size);
+    }
+    return sound >= frameSize || block.empty();
+}
+
+// Where a verb begins, when the one before it does not tell. It cannot be checked either, but those behind it can.
+SsRc BfSetInput::findVerb()
+{
+    static constexpr int mostBlocks = 64; // that cannot be read, one behind the other
+    std::span<const std::byte> block;
+    for (int unread = 0; unread < mostBlocks;) {
+        const SsRc rc = stream.peek(block);
+        if (rc && !asIsSpot(rc)) return rc;
+        unread = rc ? unread + 1 : 0;
+        if (rc) continue;
+        std::size_t at = 0;
+        while (at < block.size() && !areVerbs(block.subspan(at))) at++;
+        const bool isFound = at < block.size();
+        if (const SsRc failed = stream.look(at, [](std::span<const std::byte>) {})) return failed;
+        if (isFound) return ssOk;
+    }
+    return ssUnavailable;
+}
+
 SsRc BfSetInput::next(std::vector<std::byte>& verb)
 {
+    if (isLost)
+        if (const SsRc rc = findVerb()) return rc;
+    isLost = true;
     verb.resize(longVerbHeader);
     if (const SsRc rc = stream.read(verb)) return rc;
     const VerbHeader header = verbReadHeader(verb.data());
-    const std::size_t place = checkPlace(header.code);
-    const bool isVerb = header.hasMagic && place && header.headerSize == longVerbHeader;
-    const VerbInfo* const form = verbFind(header.code == bfSetEnd ? VB_ObjectSetTOCIndex : header.code);
-    if (!isVerb || header.size < form->fixedSize || header.size > longVerbLimit) return refuse();
+    if (!isOfSet(header)) return refuse();
     verb.resize(header.size);
     if (const SsRc rc = stream.read(std::span(verb).subspan(longVerbHeader))) return rc;
-    if (place == noRoom) {
-        crc = Crc32Update(crc, verb);
-        return ssOk;
-    }
-    const std::uint32_t written = be32(&verb[place + 1]);
-    const bool hasCheck = verb[place] == std::byte{1};
-    std::fill_n(&verb[place], 1 + sizeof written, std::byte{0});
-    crc = Crc32Update(crc, verb);
-    if (!hasCheck || crc != written) return refuse();
+    isLost = false;
+    if (!isSound(verb, crc)) return refuse();
     stream.noteSound();
     isInNode = header.code == VB_ObjectSetInsNorm || (isInNode && header.code != VB_ObjectSetTOCIndex);
     return ssOk;
@@ -271,7 +326,41 @@ SsRc BfSetInput::find(std::uint64_t part, std::vector<std::byte>& header)
     for (;;) {
         if (const SsRc rc = next(header)) return rc;
         const Verb verb(header);
-        if (verb.code() == VB_ObjectSetInsNorm && verb[vb::ObjectSetInsNorm::objId] == part) return ssOk;
+        if (verb.code() != VB_ObjectSetInsNorm || verb[vb::ObjectSetInsNorm::objId] != part) continue;
+        node = verb[vb::ObjectSetInsNorm::node];
+        return ssOk;
+    }
+}
+
+static SsRc give(VerbBuilder&& from, std::vector<std::byte>& verb)
+{
+    const std::span<const std::byte> bytes = from.finish();
+    verb.assign(bytes.begin(), bytes.end());
+    return ssOk;
+}
+
+SsRc BfSetInput::nextOfPart(std::vector<std::byte>& verb, BfSetSpot& spot)
+{
+    for (spot = BfSetSpot::none;;) {
+        const SsRc rc = next(verb);
+        if (rc && !asIsSpot(rc)) return rc;
+        const Verb read(isLost ? std::span<std::byte>() : std::span(verb));
+        const bool isEnd = read.code() == VB_EndFramedData, isOfObject = isEnd || read.code() == VB_FramedData;
+        if (rc) {
+            mayLack |= !isOfObject;
+            if (!object) continue;
+            spot = BfSetSpot::inObject;
+            return give(endOf(*std::exchange(object, {}), bfSetObjectCut), verb);
+        }
+        if (isOfObject && !object) continue; // more of one that has been ended
+        if (isEnd) object.reset();
+        if (isOfObject) return ssOk;
+        const bool isObject = read.code() == VB_ObjectInsNorm && read[vb::ObjectInsNorm::node] == node;
+        const std::uint64_t before = std::exchange(number, isObject ? read[vb::ObjectInsNorm::sequence] : 0);
+        if (std::exchange(mayLack, false) && number != before + 1) spot = BfSetSpot::ofObjects;
+        if (!isObject) return give(VerbBuilder(VB_ObjectSetTOCIndex), verb); // also when the part's own end is lost
+        object = read[vb::ObjectInsNorm::objId];
+        return ssOk;
     }
 }
 

@@ -61,26 +61,37 @@ private:
     SsRc failed = ssOk;
 };
 
+enum class BfSetSpot { none, inObject, ofObjects }; // damaged; the last one: objects are missing in front of the verb
+
 class BfSetInput
 {
 public:
     BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set);
 
-    // As AsSdInput's; ssDamaged also for a verb that is not as it was written, after a message.
+    // As AsSdInput's; ssDamaged also for a verb that is not as it was written, after a message. The next one can be
+    // asked for all the same.
     [[nodiscard]] SsRc open(const BfSetPlace& from = {});
     BfSetPlace place() const { return {stream.place(), crc}; } // of the next verb
     [[nodiscard]] SsRc next(std::vector<std::byte>& verb);
     bool isWithinNode() const { return isInNode; } // where no set can end
     // Passes over what stands before the node's part, whose header it gives.
     [[nodiscard]] SsRc find(std::uint64_t part, std::vector<std::byte>& header);
+    // What follows there, but for what is damaged: an object in which that lies ends as one that is not whole.
+    [[nodiscard]] SsRc nextOfPart(std::vector<std::byte>& verb, BfSetSpot& spot);
 
 private:
     SsRc refuse();
+    SsRc findVerb();
 
     AsSdInput stream;
     const std::vector<std::byte> itsHeader;
     std::uint32_t crc = 0;
     bool isInNode = true;
+    bool isLost = false;                   // nobody knows where the next verb begins
+    std::string node{};                    // whose part is read
+    std::optional<std::uint64_t> object{}; // of which more is to come
+    std::uint64_t number = 0;              // of the last object
+    bool mayLack = false;                  // the next one may not be the one behind it
 };
 
 // The number of the set that the volume belongs to. ssDamaged: to none, after a message.

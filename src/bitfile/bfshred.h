@@ -22,6 +22,7 @@ struct ShredEntry {
 };
 extern const Table<ShredEntry> shredList;
 struct PoolVolume;
+class outStreamDesc;
 
 struct BfShredding {                         // one pass over the list; others may read the figures meanwhile
     bool ignoresErrors = false;              // what no disk can overwrite any more becomes free all the same
@@ -41,8 +42,8 @@ struct BfShredStatus {
 // Whether a disk volume has data of which only this is left to be done.
 bool bfAwaitsShredding(tmTxnDesc* txn, std::uint32_t volume);
 
-// The volume goes as soon as it has nothing to shred any more.
-[[nodiscard]] BfRc bfDeleteWhenShredded(tmTxnDesc* txn, const PoolVolume& volume);
+// Of a volume that has nothing else, which goes as soon as that is done. False: it has nothing to shred.
+[[nodiscard]] bool bfLeaveToShredder(const PoolVolume& volume, outStreamDesc* out);
 
 // Hears, on any thread, that a transaction has left something to shred.
 void bfOnShreddable(void (*routine)());

@@ -156,16 +156,24 @@ ImRc imGetObjectSetFilespaceNames(tmTxnDesc* txn, std::uint64_t id, std::vector<
     return imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
 }
 
-ImRc imObjectSetHolds(tmTxnDesc* txn, const ArchiveObject& set, const std::string& filespace, bool& holds)
+ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<std::uint32_t>& ids)
 {
-    std::vector<std::string> today, then;
     int rc;
     for (const MixedGroupMember& row :
-         mixedGroupMembers.scan(txn, rc, set.node, imObjectSetFs, set.id, ImGroup::setAndFilespace)) {
+         mixedGroupMembers.scan(txn, rc, set.node, imObjectSetFs, set.id, ImGroup::setAndFilespace))
+        ids.push_back(static_cast<std::uint32_t>(row.member));
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
+}
+
+ImRc imObjectSetHolds(tmTxnDesc* txn, const ArchiveObject& set, const std::string& filespace, bool& holds)
+{
+    std::vector<std::uint32_t> ids;
+    std::vector<std::string> today, then;
+    if (const ImRc failed = imGetObjectSetFilespaces(txn, set, ids)) return failed;
+    for (const std::uint32_t id : ids) {
         std::string name;
-        if (!imGetFsName(txn, set.node, static_cast<std::uint32_t>(row.member), name)) today.push_back(name);
+        if (!imGetFsName(txn, set.node, id, name)) today.push_back(name);
     }
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
     if (const ImRc failed = imGetObjectSetFilespaceNames(txn, set.id, then)) return failed;
     const auto has = [&](const std::vector<std::string>& names) {
         return std::find(names.begin(), names.end(), filespace) != names.end();

@@ -38,6 +38,7 @@ struct ImObjectSet {
 // The first one with that name, and with data of that kind. imNotFound.
 [[nodiscard]] ImRc imGetObjectSetAttrs(tmTxnDesc* txn, std::uint32_t node, ImObject type, const std::string& name,
                                        std::optional<std::uint8_t> data, ArchiveObject& set);
+[[nodiscard]] ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<std::uint32_t>& ids);
 // As they were called when it was made.
 [[nodiscard]] ImRc imGetObjectSetFilespaceNames(tmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names);
 // By its name of today, or its name of then when it is gone.

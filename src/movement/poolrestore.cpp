@@ -2,6 +2,7 @@
 // restored leave the pool, if nothing is left on them.
 #include "movement/poolrestore.h"
 
+#include "bitfile/bfshred.h"
 #include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
@@ -194,7 +195,7 @@ BfVolumes PoolRestore::removeVolumes() const
         } else if (const SsRc rc = deleteVolume(volume.name); !rc || rc == ssNoVol) { // it went when it became empty
             outTextLogf(listener(), ADM_VOL_STORAGE_DELETED, volume.name, work.pool);
         } else if (rc == ssVolHasData) {
-            left.insert(volume.id);
+            if (!bfLeaveToShredder(volume, listener())) left.insert(volume.id);
         } else {
             outDiagf(HERE, "Error %d deleting the restored volume %s.", rc, volume.name.c_str());
         }

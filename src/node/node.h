@@ -217,4 +217,5 @@ struct NodeRetrieve {
 };
 // Sends an object's data, but nothing around it. Who asks has been checked.
 [[nodiscard]] int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object);
-void SmReportObjRestored(const NodeSession& node, std::uint64_t id); // with the option REPORTRETRIEVE
+// With the option REPORTRETRIEVE. `shown`: where the object is known, if that is not the node's transaction.
+void SmReportObjRestored(const NodeSession& node, std::uint64_t id, tmTxnDesc* shown = nullptr);

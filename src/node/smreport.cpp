@@ -28,15 +28,16 @@ static void reportArchive(const NodeSession& node, const ImObjectNames& names)
                 names.object, names.kind);
 }
 
-void SmReportObjRestored(const NodeSession& node, std::uint64_t id)
+void SmReportObjRestored(const NodeSession& node, std::uint64_t id, tmTxnDesc* shown)
 {
     if (!options.reportRetrieve) return;
+    tmTxnDesc* const txn = shown ? shown : static_cast<tmTxnDesc*>(*node.txn);
     ImObjectNames names;
     ImVersionCounts counts;
-    if (const ImRc rc = imResolveObject(*node.txn, id, names))
+    if (const ImRc rc = imResolveObject(txn, id, names))
         return outDiagf(HERE, "Error %d reporting that session %u has restored object %llu.", rc, node.sess.sessNum,
                         static_cast<unsigned long long>(id));
-    const ImRc rc = imCountVersionsById(*node.txn, id, counts);
+    const ImRc rc = imCountVersionsById(txn, id, counts);
     if (rc == imNotFound) return reportArchive(node, names);
     if (!rc) return reportBackup(node, names, counts);
     outDiagf(HERE, "Error %d counting the versions of object %llu.", rc, static_cast<unsigned long long>(id));

@@ -40,7 +40,15 @@ struct SetRestore {
 };
 } // namespace
 
+enum : std::uint8_t { file = 1, directory = 2, both = 5, filespaceRecord = 8, any = 255 }; // fixed: sent
+
 // ---- The request ---------------------------------------------------------------------------------------------------
+
+static bool isKnown(const SetRestore& restore)
+{
+    static constexpr std::uint8_t types[] = {file, directory, both, filespaceRecord, any};
+    return imIsObjectSet(restore.type) && std::count(std::begin(types), std::end(types), restore.objType);
+}
 
 // A client can send several requests, of which each adds patterns.
 static int read(NodeSession& node, Verb verb, SetRestore& restore)
@@ -54,8 +62,7 @@ static int read(NodeSession& node, Verb verb, SetRestore& restore)
     restore.takesWay = verb[subdirectories] != 0;
     restore.owner = verb[owner];
     restore.txnBytes = verb[txnByteLimit];
-    if (const auto type = static_cast<ImObject>(smObjTypeFromWire(verb[setType])); imIsObjectSet(type))
-        restore.type = type;
+    restore.type = static_cast<ImObject>(smObjTypeFromWire(verb[setType]));
     if (isNew) {
         restore.data = smDataTypeFromWire(verb[dataType]);
         restore.contents = verb[tocSetToken];
@@ -110,12 +117,10 @@ static int find(NodeSession& node, SetRestore& restore)
 
 // ---- What fits -----------------------------------------------------------------------------------------------------
 
-enum : std::uint8_t { directory = 2, both = 5, any = 255 }; // fixed: sent
-
 static bool isOfType(const Verb& object, std::uint8_t wanted)
 {
     const bool isDirectory = object[vb::ObjectInsNorm::objType] == directory;
-    return wanted == both || wanted == any || (wanted == directory) == isDirectory;
+    return wanted == both || wanted == any || wanted == (isDirectory ? directory : file);
 }
 
 // A client that works in Unicode tags its patterns, also for a filespace whose names have no tag.
@@ -129,7 +134,8 @@ static bool fits(const SetRestore& restore, const Wanted& wanted, const Verb& ob
     namespace V = vb::ObjectInsNorm;
     const std::string_view name = object[V::hl], low = object[V::ll], high = forNameLike(name, wanted.high);
     if (!MatchPattern(object[V::filespace], wanted.filespace)) return false;
-    if (MatchPattern(name, high) && MatchPattern(low, forNameLike(low, wanted.low))) return true;
+    if (MatchPattern(name, high) && MatchPattern(low, forNameLike(low, wanted.low)))
+        return isOfType(object, restore.objType);
     if (!restore.takesWay || object[V::objType] != directory) return false;
     const auto delimiter = static_cast<char>(object[V::dirDelimiter]); // 0: the client has not said it
     return delimiter ? MatchUniPathPattern(name, low, high, delimiter) : MatchPathPattern(name, low, high);
@@ -140,7 +146,7 @@ static bool isWanted(const NodeSession& node, const SetRestore& restore, const V
     const std::string_view owner = object[vb::ObjectInsNorm::owner];
     const bool isOwn = (node.sess.owner.empty() || owner == node.sess.owner) &&
                        (restore.owner.empty() || MatchPattern(owner, restore.owner));
-    if (!isOwn || !isOfType(object, restore.objType)) return false;
+    if (!isOwn) return false;
     for (const Wanted& one : restore.wanted) {
         if (!fits(restore, one, object)) continue;
         hlFilter = one.high;
@@ -167,19 +173,29 @@ static int reasonOf(SsRc rc)
     }
 }
 
+// What is damaged costs the client the objects in which it lies. It learns that some are missing, unless it has not
+// asked for them.
 static int sendAll(NodeSession& node, const SetRestore& restore, BfSetInput& input, ObjectSetSend& send)
 {
     std::vector<std::byte> verb;
+    SsRc missing = ssOk;
     SsRc rc = input.find(imStreamOf(restore.set).part, verb);
     while (!rc) {
         const int sent = SmSendObject(node.sess, send, verb);
-        if (sent == objectSetEnd) return nodeOk;
+        if (sent == objectSetEnd) break;
         if (sent)
             return smHasEnded(node.sess) ? int{nodeSessionLost} : send.status ? int{send.status} : int{nodeByClient};
-        rc = input.next(verb);
+        BfSetSpot spot;
+        rc = input.nextOfPart(verb, spot);
+        const bool isSkipped = smRestoreOf(node.sess).state == NqrState::skipped;
+        if (spot == BfSetSpot::ofObjects || (spot == BfSetSpot::inObject && !isSkipped)) missing = ssDamaged;
     }
-    outMsgf(SESS_OBJSET_SEND_FAILED, static_cast<int>(rc), restore.node, restore.name,
-            static_cast<int>(node.sess.sessNum), node.sess.id, imDataTypeName(restore.data));
+    if (!rc && send.isInTxn)
+        if (const int reason = nodeEndRestored(node)) return reason;
+    if (!rc) rc = missing;
+    if (rc)
+        outMsgf(SESS_OBJSET_SEND_FAILED, static_cast<int>(rc), restore.node, restore.name,
+                static_cast<int>(node.sess.sessNum), node.sess.id, imDataTypeName(restore.data));
     return reasonOf(rc);
 }
 
@@ -216,10 +232,9 @@ static int run(NodeSession& node, const SetRestore& restore, ObjectSetMode mode)
     send.isWanted = [&](const Verb& object, std::string& filter) { return isWanted(node, restore, object, filter); };
     send.beginTxn = [] { return 0; };
     send.endTxn = [&](std::uint8_t) { return ended = nodeEndRestored(node); };
-    int reason = sendAll(node, restore, input, send);
+    const int reason = sendAll(node, restore, input, send);
     count(node.sess, send);
     if (ended) return ended;
-    if (!reason && send.isInTxn) reason = nodeEndRestored(node);
     return !reason && !send.sentObjects ? int{nodeNotFound} : reason;
 }
 
@@ -238,6 +253,7 @@ static int SmDoObjectNoQueryRestore(NodeSession& node, const Verb& verb)
     SetRestore restore;
     int reason = read(node, verb, restore);
     if (!reason && restore.contents) reason = findByContents(node, restore);
+    if (!reason && !isKnown(restore)) reason = nodeInvalidVerb;
     if (!reason) reason = find(node, restore);
     if (!reason) report(node, restore);
     if (!reason) reason = run(node, restore, ObjectSetMode::restore);

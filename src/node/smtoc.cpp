@@ -228,6 +228,7 @@ int ChosenObjects::sendFromSet(const ObjectPosition& at)
         input.reset();
         return smHasEnded(node.sess) ? int{nodeSessionLost} : send.status ? int{send.status} : int{nodeByClient};
     }
+    SmReportObjRestored(node, at.id, loaded);
     const Locked lock(node.sess.mutex);
     node.sess.backup.out++;
     node.sess.backup.bytesOut += node.sess.objectBytes - before;

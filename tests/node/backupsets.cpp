@@ -9,11 +9,13 @@
 #include "inventory/imlock.h"
 #include "inventory/imobjectset.h"
 #include "inventory/imtocsets.h"
+#include "kernel/options.h"
 #include "kernel/unicode.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/inventory.h"
 #include "messages/nas.h"
+#include "messages/session.h"
 #include "node/nodefixture.h"
 #include "platform/clock.h"
 #include "platform/file.h"
@@ -290,9 +292,20 @@ TEST_F(NodeBackupSets, GoBackToTheirClients)
     EXPECT_EQ(ann.answers.at(0)[vb::FSQryRespEnhanced::name], "/home");
     EXPECT_EQ(restore("BOB", "*", found), nodeNoSet);
 
-    changeByte(volumes.names[0], 262'144 + 20'000);
-    found.clear();
-    EXPECT_EQ(restore("ANN", "*", found), nodeReadFailed);
+    std::string volume;
+    ASSERT_EQ(fileReadAll(volumes.names[0], volume), 0);
+    const std::string_view second(reinterpret_cast<const char*>(files.at("/ab").data()), 100);
+    const std::size_t inData = 262'144 + 20'000, inHeader = volume.find(second) - 48;
+    for (const std::size_t at : {inData, inHeader}) {
+        changeByte(volumes.names[0], at);
+        found.clear();
+        EXPECT_EQ(restore("ANN", "*", found), nodeReadFailed);
+        EXPECT_TRUE(found["/b"] == files.at("/b"));
+        EXPECT_TRUE((found["/a"] == files.at("/a")) != (found["/ab"] == files.at("/ab")));
+        changeByte(volumes.names[0], at);
+    }
+    changeByte(volumes.names[0], inData);
+    EXPECT_EQ(restore("ANN", "/b", found), nodeOk);
 }
 
 TEST_F(NodeBackupSets, GiveBackWhatTheClientDescribes)
@@ -306,12 +319,14 @@ TEST_F(NodeBackupSets, GiveBackWhatTheClientDescribes)
                           newBackup("/b", 0).set(B::hl, "/dir/sub")}),
               nodeOk);
     generate();
-    const auto found = [this](const std::string& high, std::uint8_t subdirectories = 0, const std::string& owner = {}) {
+    const auto found = [this](const std::string& high, std::uint8_t subdirectories = 0, const std::string& owner = {},
+                              std::uint8_t type = 5) {
         Files files;
         std::string names;
-        restore("ANN", {"*"}, files, 0, [&](VerbBuilder& request) {
-            request.set(V::hl, high).set(V::subdirectories, subdirectories).set(V::owner, owner);
+        const int reason = restore("ANN", {"*"}, files, 0, [&](VerbBuilder& request) {
+            request.set(V::hl, high).set(V::subdirectories, subdirectories).set(V::owner, owner).set(V::objType, type);
         });
+        if (reason) names = std::to_string(reason) + " ";
         for (const auto& [name, data] : files) names += name + " ";
         return names;
     };
@@ -320,6 +335,9 @@ TEST_F(NodeBackupSets, GiveBackWhatTheClientDescribes)
     EXPECT_EQ(found("/" + all + std::string(unicodeTag)), "/a /b /sub ");
     EXPECT_EQ(found("/dir/sub"), "/a /b ");
     EXPECT_EQ(found("/dir/sub", 2), "/a /b /dir /sub ");
+    EXPECT_EQ(found("/dir/sub", 2, {}, 1), "/a /b /dir /sub "); // of directories only those on the way
+    EXPECT_EQ(found(all, 2, {}, 1), "/a /b ");
+    EXPECT_EQ(found(all, 0, {}, 77), "39 ");
     EXPECT_EQ(found(all, 0, "joe"), "/a /sub ");
     Files none;
     const auto withLongPath = [](VerbBuilder& request) { request.set(V::hl, std::string(8000, 'x')); };
@@ -529,8 +547,11 @@ TEST_F(NodeBackupSets, GiveBackSingleFilesByTheirTableOfContents)
     for (const Verb& answer : ann.answers) ids.push_back(answer[vb::BackQryRespEnhanced3::objId]);
 
     int reason;
+    options.reportRetrieve = true;
     const Files found = retrieve(ann, contents, {ids.at(2), ids.at(1)}, reason); // not in the order of the set
+    options.reportRetrieve = false;
     EXPECT_EQ(reason, nodeOk);
+    EXPECT_TRUE(server.says(SESS_RETR_BACKUP, 2));
     EXPECT_TRUE(found == (Files{{"/b", files.at("/b")}, {"/c", files.at("/c")}}));
     Files all; // of the set that it belongs to
     EXPECT_EQ(restore("ANN", "*", all, contents), nodeOk);

@@ -81,21 +81,23 @@ static bool isFile(const Verb& entry) // and not only what is said of one that t
            entry[V::state] != static_cast<std::uint8_t>(ImState::inactive);
 }
 
-// A file is listed when all of it has been read and found as it was written.
+// A file is listed when all of it has been read and found as it was written, be others damaged.
 static SsRc listFiles(BfSetInput& input, const ImSetStream& stream, AdmTable<SetFile>& table)
 {
     std::vector<std::byte> bytes;
     if (SsRc rc = input.open(bfTakeSetPlace(stream.place))) return rc;
     if (SsRc rc = input.find(stream.part, bytes)) return rc;
     std::optional<SetFile> file;
-    for (;;) {
-        if (SsRc rc = input.next(bytes)) return rc;
+    for (SsRc damage = ssOk;;) {
+        BfSetSpot spot;
+        if (SsRc rc = input.nextOfPart(bytes, spot)) return rc;
+        if (spot != BfSetSpot::none) damage = ssDamaged;
         const Verb verb(bytes);
-        if (verb.code() == VB_ObjectSetTOCIndex) return ssOk;
+        if (verb.code() == VB_ObjectSetTOCIndex) return damage;
         if (isFile(verb)) file = fileOf(verb);
         if (verb.code() != VB_EndFramedData) continue;
         const bool isWhole = file && verb[vb::EndFramedData::status] != bfSetObjectCut;
-        if (isWhole && !table.put(*file)) return ssOk;
+        if (isWhole && !table.put(*file)) return damage;
         file.reset();
     }
 }

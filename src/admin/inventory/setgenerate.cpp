@@ -4,6 +4,7 @@
 #include "admin/inventory/setselection.h"
 #include "command/admchange.h"
 #include "command/admsettings.h"
+#include "inventory/imbackupquery.h"
 #include "inventory/imids.h"
 #include "inventory/imobjectset.h"
 #include "kernel/format.h"
@@ -108,6 +109,22 @@ static bool isWanted(const admCmdDesc& cmd, const BackupSetRequest& request, con
     return false;
 }
 
+// A difference would lack the older files of filespaces that its base does not have.
+static ImRc isBase(tmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode& one, bool& is)
+{
+    std::vector<std::uint32_t> held;
+    is = false;
+    if (const ImRc rc = imGetObjectSetFilespaces(txn, set, held)) return rc;
+    for (const Filespace& fs : one.filespaces) {
+        if (std::count(held.begin(), held.end(), fs.id)) continue;
+        ImBackupQuery older(txn, {one.id},
+                            {.node = one.id, .fs = fs.id, .state = ImState::active, .insertedTo = set.inserted});
+        if (const ImRc rc = older.next(); rc != imEnd && rc != imNoFs) return rc;
+    }
+    is = true;
+    return imOk;
+}
+
 // The node's last complete set of the series. imNotFound: there is none.
 static ImRc findBase(tmTxnDesc* txn, const Operands& operands, const Node& node, BackupSetNode& one)
 {
@@ -121,6 +138,9 @@ static ImRc findBase(tmTxnDesc* txn, const Operands& operands, const Node& node,
         const bool isOther =
             set.type != ImObject::objectSet || set.setData.value_or(1) != static_cast<int>(data) || imLacksFiles(set);
         if (isOther || set.inserted <= one.since) continue;
+        bool is;
+        if (const ImRc rc = isBase(txn, set, one, is)) return rc;
+        if (!is) continue;
         one.base = set.id;
         one.since = set.inserted;
     }

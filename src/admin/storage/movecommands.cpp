@@ -256,6 +256,16 @@ static bool hasOther(tmTxnDesc* txn, const StoragePool& pool, const PoolVolume& 
            });
 }
 
+// Cached copies are deleted, and need no other.
+static bool needsOther(tmTxnDesc* txn, const PoolVolume& volume)
+{
+    BfContents contents(txn, volume.id);
+    BfContent one;
+    BfRc rc;
+    while (!(rc = contents.next(one)) && one.isCached) continue;
+    return rc != bfNotFound;
+}
+
 static AdmRc tellInUse(const admCmdDesc& cmd, const PoolVolume& volume)
 {
     const SsLease lease(volume.id, VolumeWork::move);
@@ -315,7 +325,8 @@ static AdmRc moveData(admCmdDesc& cmd)
                                                  : admConfirm(cmd, ADM_MOVEDATA_CONF_INTERPOOL, volume.name, to.name);
         if (confirmed) return confirmed;
         if (const AdmRc rc = checkState(cmd, txn, volume, request.isOffsite)) return rc;
-        if (from.id == to.id && from.strategy == Strategy::disk && !hasOther(txn, from, volume)) {
+        if (from.id == to.id && from.strategy == Strategy::disk && !hasOther(txn, from, volume) &&
+            needsOther(txn, volume)) {
             outTextf(cmd.out, BF_MOVEDATA_NO_SPACE, volume.name);
             return RC_NOSTORAGE;
         }

@@ -49,7 +49,7 @@ static AdmRc refuse(const admCmdDesc& cmd, SsRc rc, const std::string& volume)
                     {ssVolIsLog, ADM_LOGVOL_ALREADY_DEFINED, RC_EXISTS},
                     {ssVolNotAvailable, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE},
                     {ssVolNoRoom, ADM_VOLUME_HAS_NO_SPACE, RC_NOTAVAILABLE},
-                    {ssVolInUse, ADM_VOLUME_IN_USE, RC_INUSE},
+                    {ssVolInUse, ADM_VOLUME_NOT_FREE, RC_INUSE},
                     {ssVolTooLarge, ADM_OVERSIZE_VOLUME, RC_OVERSIZE_VOL}},
                    volume);
 }

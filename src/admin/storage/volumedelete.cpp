@@ -54,16 +54,6 @@ private:
 };
 } // namespace
 
-// True: all that is left on the volume waits for its shredding, with which the volume will go.
-static bool leaveToShredder(const PoolVolume& volume, outStreamDesc* out)
-{
-    tmTxn txn(HERE);
-    if (!txn || !bfAwaitsShredding(txn, volume.id) || bfDeleteWhenShredded(txn, volume) || txn.end() != tmOk)
-        return false;
-    if (out) outPrintf(out, "Volume %s goes when its deleted data has been shredded.~", volume.name.c_str());
-    return true;
-}
-
 static ImRc inventoryRc(BfRc rc)
 {
     if (rc == bfNotFound) return imOk; // deleted meanwhile
@@ -187,7 +177,7 @@ bool VolumeDeletion::endRemoval(tmTxn& txn, SsRc rc) const
         return false;
     case ssVolHasData:
         txn.abort();
-        if (leaveToShredder(volume, out)) return true;
+        if (bfLeaveToShredder(volume, out)) return true;
         tell(ADM_DELVOL_HAS_DATA);
         return false;
     default:
@@ -232,7 +222,7 @@ static AdmRc deleteEmpty(const admCmdDesc& cmd, const PoolVolume& volume, const 
     }
     if (rc == ssVolHasData && discards) {
         txn.abort();
-        if (leaveToShredder(volume, cmd.out)) return RC_OK;
+        if (bfLeaveToShredder(volume, cmd.out)) return RC_OK;
     }
     if (rc)
         return ssReply(

@@ -6,6 +6,7 @@
 #include "bitfile/bfshred.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
+#include "output/stream.h"
 #include "platform/clock.h"
 #include "session/assignid.h"
 
@@ -97,10 +98,15 @@ bool bfAwaitsShredding(tmTxnDesc* txn, std::uint32_t volume)
     return false;
 }
 
-BfRc bfDeleteWhenShredded(tmTxnDesc* txn, const PoolVolume& volume)
+bool bfLeaveToShredder(const PoolVolume& volume, outStreamDesc* out)
 {
-    if (const SsRc rc = ssSetVolPending(txn, volume)) return bfStorageRc(rc);
-    return enlist(txn, {.file = UINT64_MAX, .id = UINT64_MAX, .pool = volume.pool, .volume = volume.id});
+    tmTxn txn(HERE);
+    if (!txn || !bfAwaitsShredding(txn, volume.id) || ssSetVolPending(txn, volume) ||
+        enlist(txn, {.file = UINT64_MAX, .id = UINT64_MAX, .pool = volume.pool, .volume = volume.id}) ||
+        txn.end() != tmOk)
+        return false;
+    if (out) outPrintf(out, "Volume %s goes when its deleted data has been shredded.~", volume.name.c_str());
+    return true;
 }
 
 static BfRc sizeOf(tmTxnDesc* txn, const ShredEntry& entry, std::uint64_t& bytes)

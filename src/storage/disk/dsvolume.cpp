@@ -177,8 +177,10 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
 SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume)
 {
     DiskVolume row{volume.id};
+    if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
+    if (row.access != VolumeAccess::destroyed) // that tells the shredder that nothing can be overwritten there
+        if (const SsRc rc = update(txn, volume, VolumeAccess::readOnly)) return rc;
     row.awaitsShredding = 1;
-    if (const SsRc rc = update(txn, volume, VolumeAccess::readOnly)) return rc;
     return ssTableRc(HERE, diskVolumes.update(txn, row, &DiskVolume::awaitsShredding), DIAG_TB_UPDATE, diskVolumes);
 }
 

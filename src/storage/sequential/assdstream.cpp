@@ -401,6 +401,7 @@ AsSdPlace AsSdInput::place() const
 // The next block, be it on the next volume.
 SsRc AsSdInput::goOn()
 {
+    if (!volume) return ssUnavailable; // the last one that was wanted
     SsRc rc = readBlock();
     if (rc == ssPastEnd) {
         outMsgf(SS_IMPORT_VOL_CLOSE_END, names[next - 1]);
@@ -409,21 +410,29 @@ SsRc AsSdInput::goOn()
         volume = nullptr;
         use.reset();
         rc = openNext();
+        if (rc) volume = nullptr; // what lies there may be somebody else's
     } else if (rc) {
         outMsgf(SS_IMPORT_VOL_INVALID, names[next - 1]);
+        if (asIsSpot(rc) && !ahead && (volume->seek(position) || volume->skip(1))) volume = nullptr;
     }
     return rc;
+}
+
+SsRc AsSdInput::peek(std::span<const std::byte>& rest)
+{
+    while (left.empty())
+        if (const SsRc rc = goOn()) return rc;
+    rest = left;
+    return ssOk;
 }
 
 SsRc AsSdInput::look(std::size_t size, const std::function<void(std::span<const std::byte>)>& use)
 {
     while (size > 0) {
-        if (left.empty()) {
-            if (const SsRc rc = goOn()) return rc;
-            continue;
-        }
-        const std::size_t part = std::min(size, left.size());
-        use(left.first(part));
+        std::span<const std::byte> rest;
+        if (const SsRc rc = peek(rest)) return rc;
+        const std::size_t part = std::min(size, rest.size());
+        use(rest.first(part));
         size -= part;
         left = left.subspan(part);
     }

@@ -89,6 +89,9 @@ private:
     std::atomic<bool> takesNext{false};
 };
 
+// What is damaged there alone: who reads on comes to what lies behind it.
+inline bool asIsSpot(SsRc rc) { return rc == ssDamaged || rc == ssReadFailed; }
+
 class AsSdInput // works without the database, too
 {
 public:
@@ -103,6 +106,7 @@ public:
     [[nodiscard]] SsRc read(std::span<std::byte> data); // all of it
     // The same, piece by piece where it lies, for who needs no copy.
     [[nodiscard]] SsRc look(std::size_t size, const std::function<void(std::span<const std::byte>)>& use);
+    [[nodiscard]] SsRc peek(std::span<const std::byte>& rest); // of the block; it is still to be read
 
     // Who understands the stream says up to where it makes sense, and then that it does not.
     void noteSound();
