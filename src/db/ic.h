@@ -33,6 +33,7 @@ enum IcRc {
     icFullRequired = 10, // a backup of changes only is not possible
     icBusy = 11,
     icRecordsMoved = 13, // records of a running transaction are not where a backup looks for them
+    icPageLost = 14,     // that has been told
     icOutputFailed = 31,
 };
 [[nodiscard]] IcRc icSetLogMode(LogMode mode);

@@ -64,8 +64,8 @@ try {
     itsId.number = isIncremental ? header.number + 1 : 0;
     if (type == IcBackupType::snapshot) itsId.series = header.snapshotSeries + 1;
     return icOk;
-} catch (const DbPageLost&) { // has been told
-    return icFailed;
+} catch (const DbPageLost&) {
+    return icPageLost;
 }
 
 // An abort brings the marks back.
@@ -110,7 +110,7 @@ try {
     if (!isSnapshot) icNoteLastBackup(itsId.date);
     return icOk;
 } catch (const DbPageLost&) {
-    return icFailed;
+    return icPageLost;
 }
 
 // ---- Which pages ---------------------------------------------------------------------------------------------------
@@ -297,7 +297,7 @@ IcRc PageCopier::write(const Batch& from)
             std::copy_n(page.buffer, lvmPageSize, to);
         } else if (!page.buffer) {
             if (dbWasNeverWritten(page.page)) continue;
-            if (!readAgain(page.page, to)) return icFailed;
+            if (!readAgain(page.page, to)) return icPageLost;
         }
         copied.push_back(page.page);
     }
@@ -433,7 +433,7 @@ try {
     IcRecordWriter writer(output);
     return write(writer);
 } catch (const DbPageLost&) {
-    return icFailed;
+    return icPageLost;
 } catch (const LogLost&) {
     return icFailed;
 }

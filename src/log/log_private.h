@@ -21,8 +21,9 @@
 // ---- Pages (logpage.cpp). Free of any state. -----------------------------------------------------------------------
 //
 // A page begins with 16 bytes: the LSN just past its last byte in use, where its first and its last record begin,
-// flags, and the number of the mount that wrote it. The last 8 bytes in front of each sector's end repeat that LSN, so
-// that a half-written page tells up to where it is whole. A record's header never begins with fewer than 16 bytes left.
+// flags, its place in its batch, and the number of the mount that wrote it. The last 8 bytes in front of each sector's
+// end repeat that LSN, so that a half-written page tells up to where it is whole. A record's header never begins with
+// fewer than 16 bytes left.
 inline constexpr std::size_t logPageHeader = 16;
 inline constexpr std::size_t logPageRoom = 4008; // bytes of records in a page
 inline constexpr std::uint16_t logNoRecord = 0xFFFF;
@@ -30,6 +31,7 @@ inline constexpr std::uint32_t logSegmentPages = 256; // 1 MB
 inline constexpr std::uint32_t logRecordMagic = 0x4C484452;
 
 enum LogPageStatus : std::uint8_t { logContinues = 0x40, logAfterMount = 0x80 };
+static_assert(lvmMaxBatch == 64); // fixed: the 6 bits below these tell a place in a batch
 
 constexpr logLsn LogPageLsn(logLsn lsn) { return lsn & ~logLsn{0xFFF}; }
 constexpr logLsn logSegBaseLsn(logLsn lsn) { return lsn & ~logLsn{0xFFFFF}; }
@@ -46,8 +48,12 @@ public:
     void setFirstRec(std::uint16_t offset) { putLe16(bytes + 8, offset); }
     std::uint16_t lastRec() const { return le16(bytes + 10); }
     void setLastRec(std::uint16_t offset) { putLe16(bytes + 10, offset); }
-    std::uint8_t status() const { return std::uint8_t(bytes[12]); }
+    std::uint8_t status() const { return std::uint8_t(bytes[12]) & (logContinues | logAfterMount); }
     void setStatus(std::uint8_t status) { bytes[12] = std::byte{status}; }
+    // The number of the first page of the batch with which this one was written, after so many others. All pages before
+    // that one were on the volume by then. A page of a time that did not tell it gives the lowest possible number.
+    std::uint64_t batchBegin() const { return logPageNumber(pageLsn()) - (std::uint8_t(bytes[12]) - 1U) % lvmMaxBatch; }
+    void setPlaceInBatch(std::size_t before) { bytes[12] |= static_cast<std::byte>((before + 1) % lvmMaxBatch); }
     bool hasMarkers() const { return (std::uint8_t(bytes[13]) & 4) != 0; }
     std::uint16_t mount() const { return le16(bytes + 14); }
 

@@ -131,14 +131,15 @@ static int findEnd(Tail& tail, std::uint64_t& end)
     const auto isPart = [&](std::uint64_t number) { return tail.isWritten(number) && tail.follows(number); };
     end = tail.first;
     while (end < tail.end() && isPart(end)) end++;
-    if (end < tail.end() && !tail.isWritten(end)) {
+    // Whatever was written with a later batch proves that this page was on the volume once.
+    bool isDamaged = false;
+    for (std::uint64_t later = end + 1; later < tail.end(); later++)
+        isDamaged |= tail.isWritten(later) && tail.page(later).batchBegin() > end;
+    if (!isDamaged && end < tail.end() && !tail.isWritten(end)) {
         if (tail.salvage(end) != 0) return -1;
         end += isPart(end);
     }
-    // Whatever was written a whole batch later proves that this page was on the volume once.
-    bool isDamaged = end == tail.first;
-    for (std::uint64_t later = end + lvmMaxBatch; later < tail.end(); later++) isDamaged |= tail.isWritten(later);
-    if (!isDamaged) return 0;
+    if (!isDamaged && end > tail.first) return 0;
     outDiagf(HERE, "The recovery log is damaged at LSN %s.~", logLsnToString(end * lvmPageSize).c_str());
     return -1;
 }

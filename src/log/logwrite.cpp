@@ -222,6 +222,7 @@ static void transfer(const Batch& batch, std::span<const lvmPage> pages)
             copyHeadPage(page, pages[i].buffer);
         else
             std::memcpy(pages[i].buffer, page, lvmPageSize);
+        LogPage(pages[i].buffer).setPlaceInBatch(i);
         LogPage(pages[i].buffer).stampMarkers();
     }
     const int rc = POINT("log.write") ? lvmWriteFailed : lvmBatchWrite(lvLog, pages);

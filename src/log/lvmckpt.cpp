@@ -1,6 +1,7 @@
 // Checkpoints: the tables and the restart records on every volume in use. The volumes are written one after the other,
 // so at any moment all but one of them hold tables that are whole; on each of them the restart records come last and
 // make the tables behind them count. After a start only one volume may hold whole tables: that one is written last.
+// Pages that change nothing are not written: a log whose database is lost must outlive stops at any moment by itself.
 #include <cerrno>
 #include <cstring>
 
@@ -124,14 +125,42 @@ static LvmAreaPages sealedTornRecords(lvmDisk& disk)
     return pages;
 }
 
+using Elements = std::vector<blkDiskElement>;
+
+static Elements elementsOf(std::span<const LvmAreaPage> pages)
+{
+    Elements elements;
+    for (const LvmAreaPage& page : pages) elements.push_back({page.physical, page.bytes.get()});
+    return elements;
+}
+
+// Whether a page of the volume tells what the wanted one would.
+static bool saysTheSame(LvmAreaPage& found, const LvmAreaPage& wanted)
+{
+    const std::uint64_t checkpoint = le64(wanted.bytes.get());
+    if (lvmCheckPage(found.bytes.get(), found.physical) != LvmPageFault::none) return false;
+    if (le64(found.bytes.get()) > checkpoint) return false; // left by one that was cut off; it would count for newer
+    seal(found, checkpoint);
+    return std::memcmp(found.bytes.get(), wanted.bytes.get(), lvmPageSize) == 0;
+}
+
+static Elements changedOnes(blkDisk& device, const LvmAreaPages& tables)
+{
+    LvmAreaPages found;
+    for (const LvmAreaPage& page : tables) found.push_back({page.physical, pkNewPage()});
+    if (blkDiskIo(device, BlkOperation::read, elementsOf(found))) return elementsOf(tables);
+    Elements changed;
+    for (std::size_t i = 0; i < tables.size(); i++)
+        if (!saysTheSame(found[i], tables[i])) changed.push_back({tables[i].physical, tables[i].bytes.get()});
+    return changed;
+}
+
 // They are on the volume when this returns 0. The page at which it failed is told.
-static int writeStep(blkDisk& device, std::span<const LvmAreaPage> pages, std::uint32_t& failed,
+static int writeStep(blkDisk& device, const Elements& elements, std::uint32_t& failed,
                      [[maybe_unused]] const char* point)
 {
-    if (pages.empty()) return 0;
-    std::vector<blkDiskElement> elements;
-    for (const LvmAreaPage& page : pages) elements.push_back({page.physical, page.bytes.get()});
-    failed = pages[0].physical;
+    if (elements.empty()) return 0;
+    failed = static_cast<std::uint32_t>(elements[0].page);
     if (const int error = blkDiskIo(device, BlkOperation::write, elements)) return error;
     if (const int error = POINT(point)) return error;
     return blkDiskSync(device);
@@ -140,10 +169,10 @@ static int writeStep(blkDisk& device, std::span<const LvmAreaPage> pages, std::u
 static int writePages(blkDisk& device, const LvmAreaPages& torn, const LvmAreaPages& tables,
                       std::span<const LvmAreaPage> records, std::uint32_t& failed)
 {
-    int error = writeStep(device, torn, failed, "lvm.checkpoint.tornRecordsWritten");
-    if (!error) error = writeStep(device, tables, failed, "lvm.checkpoint.tablesWritten");
-    if (!error) error = writeStep(device, records.first(1), failed, "lvm.checkpoint.recordCopyWritten");
-    if (!error) error = writeStep(device, records.last(1), failed, "lvm.checkpoint.recordsWritten");
+    int error = writeStep(device, elementsOf(torn), failed, "lvm.checkpoint.tornRecordsWritten");
+    if (!error) error = writeStep(device, changedOnes(device, tables), failed, "lvm.checkpoint.tablesWritten");
+    if (!error) error = writeStep(device, elementsOf(records.first(1)), failed, "lvm.checkpoint.recordCopyWritten");
+    if (!error) error = writeStep(device, elementsOf(records.last(1)), failed, "lvm.checkpoint.recordsWritten");
     return error;
 }
 

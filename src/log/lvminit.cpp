@@ -184,6 +184,16 @@ static bool holdsItsData(const lvmDisk& disk, const Areas& areas, const LvmArea&
     return hasAllThatCounts(areas, area) && (!area.own.disk || area.own.disk == index);
 }
 
+static void tellExchanged(const lvmDisk& disk, const LvmArea& area)
+{
+    const std::size_t index = area.rc ? 0 : area.own.disk; // plus 1
+    const lvmDisk* const other = index > 0 && index <= LVMV->disks.size() ? LVMV->disks[index - 1].get() : nullptr;
+    if (other && other != &disk)
+        outMsgf(LVM_VOLUME_MISPLACED, disk.name, other->name);
+    else
+        outMsgf(LVM_VOLUME_EXCHANGED, disk.name);
+}
+
 // Until page 1 is whole again, page 16 must stay.
 static void keepTornRecords(lvmDisk& disk, const LvmArea& area)
 {
@@ -210,7 +220,7 @@ static LvmRc openVolume(lvmDisk& disk, const Areas& areas, const LvmArea& area)
     disk.residual = residual;
     keepTornRecords(disk, area);
     if (isSameSize && holdsItsData(disk, areas, area)) return lvmOk;
-    outMsgf(LVM_VOLUME_EXCHANGED, disk.name);
+    tellExchanged(disk, area);
     lvmCloseDisk(disk);
     return lvmNotAvailable;
 }
@@ -246,13 +256,19 @@ static void keepOneCopy(const lvmCopySet& set)
     if (kept) kept->state = LvmCopyState::synced;
 }
 
-// When all copies are lost, one gets its file again.
+// When all copies are lost, one gets its file again. One that is too short is what a failure has left of it.
 static bool makeAgain(lvmDisk& disk, const Areas& areas)
 {
-    if (!LVMV->updateAllowed || fileExists(disk.name)) return false;
+    if (!LVMV->updateAllowed) return false;
+    const bool isNew = !fileExists(disk.name);
+    const std::uint64_t bytes = std::uint64_t{disk.capacity} * lvmPageSize;
+    std::uint64_t present = 0;
     File file;
-    int error = file.open(disk.name, fileRead | fileWrite | fileCreate | fileExclusive);
-    if (!error) error = file.allocate(std::uint64_t{disk.capacity} * lvmPageSize);
+    int error = file.open(disk.name, fileRead | fileWrite | fileCreate);
+    if (!error) error = file.size(present);
+    if (!error && present >= bytes) return false; // that it is too large has been told
+    if (!error) error = file.allocate(bytes);
+    if (!error) error = file.sync(); // with its name
     file = File();
     if (!error && openVolume(disk, areas, *areaOf(areas, disk.name)) == lvmOk) {
         disk.state = LvmCopyState::synced;
@@ -260,7 +276,7 @@ static bool makeAgain(lvmDisk& disk, const Areas& areas)
     }
     if (error)
         outDiagf(HERE, "Volume %s could not be made again: %s.", disk.name.c_str(), fileErrorText(error).c_str());
-    (void)fileRemove(disk.name);
+    if (isNew) (void)fileRemove(disk.name);
     return false;
 }
 

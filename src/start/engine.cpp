@@ -82,7 +82,6 @@ int startRestoredDatabase(const std::function<bool()>& restore)
     if (const int rc = dbStart(restore)) return rc;
     optOnChange(options.bufPoolSizeKB, setBufPoolSize);
     tmStartDetector();
-    lvmStartStaleSync();
     return 0;
 }
 

@@ -200,6 +200,13 @@ static void haltProcesses()
 
 static int startFsDeletions(const StartRequest&) { return imResumeFsDeletions(); }
 
+// Only a server does: a start mode has nobody who awaits the processes before it puts the volumes away.
+static int startVolumeCopies(const StartRequest&)
+{
+    lvmStartStaleSync();
+    return 0;
+}
+
 static int startMigration(const StartRequest&) { return bfStartMigration(); }
 static int startShredding(const StartRequest&) { return bfStartShredding(); }
 static int startExports(const StartRequest&)
@@ -291,6 +298,7 @@ static constexpr StartStep allSteps[] = {
     {"SNMP", inServer, startSnmp, smSnmpHalt},
     {"NFS", inServer, startNfs, nfsServiceHalt},
     {"deletions of filespaces", inServer, startFsDeletions, nullptr}, // a start that fails would cancel them
+    {"copies of volumes", inServer, startVolumeCopies, nullptr},      // the same
     {"sessions", inBoth, openSessions, closeSessions},
     {"shared libraries", inBoth, startSharedLibraries, nullptr}, // until nothing is mounted any more
     {"scheduler", inServer, startScheduler, nullptr},

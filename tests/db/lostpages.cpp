@@ -13,7 +13,7 @@
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/dbsmp.h"
-#include "db/ic.h"
+#include "db/icbackup.h"
 #include "db/icvolhist.h"
 #include "db/tb.h"
 #include "db/tbtree.h"
@@ -414,6 +414,25 @@ TEST_F(LostPages, AnAuditFreesNothingWhileATableIsDamaged)
     EXPECT_EQ(dbGetSpace().free, free);
     write("db0", root, good);
     EXPECT_EQ(faults(), 0);
+}
+
+TEST_F(LostPages, NoBackupLeavesOneOut)
+{
+    struct : IcOutput {
+        bool write(std::span<const std::byte>) override { return true; }
+    } output;
+    const PageAddr leaf = leafOf(1000);
+    emptyPool();
+    const Bytes good = damage("db0", leaf);
+    const auto backUp = [&] {
+        IcProgress progress;
+        IcBackup backup(IcBackupType::full, progress);
+        return backup.begin() ? icFailed : backup.write(output);
+    };
+    const std::string messages = told([&] { EXPECT_EQ(backUp(), icPageLost); });
+    EXPECT_EQ(countOf(messages, "KVQ0248E Database page " + std::to_string(leaf)), 1) << messages;
+    write("db0", leaf, good);
+    EXPECT_EQ(backUp(), icOk);
 }
 
 // No row needs the page that tells of the last backups.

@@ -240,12 +240,16 @@ TEST_F(LogMount, DamageIsNotTheEnd)
     format(8);
     ASSERT_EQ(start(), 0);
     const logLsn first = logGetHeadLsn();
-    while (logGetHeadLsn() < first + (300 << 12)) logWriteRecord(logDb, logTestBody(2000, 0));
+    while (logGetHeadLsn() < first + (290 << 12)) logWriteRecord(logDb, logTestBody(2000, 0));
+    while (logGetHeadLsn() < first + (300 << 12)) logForce(logWriteRecord(logDb, logTestBody(2000, 0)));
     stop();
     const std::string whole = volume();
-    for (const std::uint64_t page : {100, 256, 299}) {
+    for (const std::uint64_t page : {100, 256, 291, 298, 299}) {
         std::string damaged = whole;
-        damaged[placeOf(page) + 1000] ^= 4;
+        if (page == 299) // nothing that was written later tells of it
+            damaged[placeOf(page) + 1000] ^= 4;
+        else
+            damaged.replace(placeOf(page), lvmPageSize, lvmPageSize, '\0');
         setVolume(damaged);
         testing::internal::CaptureStderr();
         EXPECT_NE(start(), 0) << page;

@@ -212,7 +212,7 @@ TEST_F(LvmStart, refusesVolumesThatDoNotFit)
         std::string from, to;
         const char* told;
     } cases[] = {
-        {"another volume of the same server", second + ".good", db, "0228"},
+        {"another volume of the same server", second + ".good", db, "0293"},
         {"an older copy", db + ".old", db, "0228"},
         {"an older copy of the first volume", log + ".old", log, "0228"},
         {"an empty file", make("empty"), db, "0228"},
@@ -431,6 +431,36 @@ TEST_F(LvmStart, survivesStopsAtAnyTwoWrites)
         }
     (void)testing::internal::GetCapturedStderr();
     filesLoseUnsynced(folder / "journal");
+}
+
+// The log must do by itself when the database's disk is lost, whatever has stopped the start before that and the
+// restore itself. Of the volume that this makes again any part may be left.
+TEST_F(LvmStart, aLogWithoutItsDatabaseSurvivesStopsAtAnyWrite)
+{
+    const std::string log = make("log"), db = make("db");
+    ASSERT_EQ(install({log}, {db}), lvmOk);
+    writeRecord("kept");
+    lvmEnd();
+    const auto startUntil = [&](unsigned write, LvmMode database) {
+        fileFail({FileOperation::write, folder.path(), EIO, write, true, write % lvmSectors * blkSectorSize});
+        const LvmRc rc = lvmInit(LvmMode::normal, LvmMode::normal, database);
+        lvmEnd();
+        filesForgetFaults();
+        return rc;
+    };
+    testing::internal::CaptureStderr();
+    for (unsigned write = 1, stops = true; stops; write++) {
+        stops = startUntil(write, LvmMode::normal) != lvmOk;
+        ASSERT_EQ(fileRemove(db), 0);
+        if (write % 3) make("db", write % 3 - 1);
+        (void)startUntil(write, LvmMode::format);
+        make("db", write % 5);
+        ASSERT_EQ(lvmInit(LvmMode::normal, LvmMode::normal, LvmMode::format), lvmOk) << write;
+        EXPECT_EQ(readRecord(4), "kept");
+        EXPECT_EQ(stateOf(db), LvmCopyState::synced);
+        lvmEnd();
+    }
+    (void)testing::internal::GetCapturedStderr();
 }
 
 static bool isHalting()

@@ -274,6 +274,19 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL") && has("DAVE"));
 }
 
+// A start mode has nobody who would wait until the copy is filled.
+TEST_F(RestoreDb, LeavesCopiesOfVolumesToTheNextServer)
+{
+    run("DEFINE DBCOPY db copy FORMATSIZE=65");
+    ASSERT_TRUE(server.says(LVM_DB_SYNC_COMPLETE));
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    server.halt();
+    EXPECT_EQ(restore({"TODATE=TODAY"}), 0) << told;
+    EXPECT_FALSE(says("KVQ0220I")) << told;
+    server.start();
+    EXPECT_TRUE(server.says(LVM_DB_SYNC_COMPLETE));
+}
+
 // The log has 12 MB. While there is no tape nothing of it is kept; when the first one is full, all is kept until
 // somebody brings the next one.
 TEST_F(RestoreDb, ABackupThatWaitsForPeopleDoesNotFillTheLog)

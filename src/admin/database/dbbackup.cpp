@@ -125,7 +125,7 @@ static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& v
     if (!rc)
         if (const SsRc closed = stream.close()) return tellStream(closed);
     if (!rc) rc = backup.commit(volumes.devClass->name, stream.volumes(), volumes.devClass->server);
-    if (rc) return tell(rc, {{icNoLogSpace, IC_NO_LOG_SPACE, RC_NOLOG}});
+    if (rc) return tell(rc, {{icNoLogSpace, IC_NO_LOG_SPACE, RC_NOLOG}, {icPageLost, IC_PAGE_LOST, RC_IOERROR}});
     stream.keep();
     return RC_OK;
 }
@@ -185,7 +185,7 @@ ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass,
         mine.backup = std::make_unique<IcBackup>(mine.type, mine.progress);
         const IcRc rc = mine.backup->begin();
         if (rc)
-            tell(rc, {{icBusy, IC_TRIGGER_DBOP_IN_PROGRESS, RC_INUSE}});
+            tell(rc, {{icBusy, IC_TRIGGER_DBOP_IN_PROGRESS, RC_INUSE}, {icPageLost, IC_PAGE_LOST, RC_IOERROR}});
         else
             (void)work(mine, {devClass});
         mine.backup = nullptr;
@@ -223,6 +223,9 @@ static AdmRc begin(const admCmdDesc& cmd, IcBackupType type, std::shared_ptr<Bac
         return admRefuse(cmd, RC_INUSE, ADM_DBOP_IN_PROGRESS);
     case icRecordsMoved:
         return admRefuse(cmd, RC_ISREFERENCED, ADM_DBBKUP_LOG_RECORDS_MOVED);
+    case icPageLost:
+        outTextf(cmd.out, IC_PAGE_LOST);
+        return RC_IOERROR;
     default:
         return admReply(cmd, admInternal);
     }

@@ -102,6 +102,7 @@ static AdmRc refuseNew(const admCmdDesc& cmd, const Kind& kind, LvmRc rc, const 
 {
     if (rc == lvmNotAvailable) admTellMissingFile(cmd, volume.name);
     if (rc == lvmCopyUnsuitable) return admRefuse(cmd, RC_NOTAVAILABLE, ADM_COPY_TOO_SMALL, volume.name, volume.copied);
+    if (rc == lvmNotFound) return admRefuse(cmd, RC_NOTFOUND, kind.isNotDefined, volume.copied);
     const bool isLog = lvmGetVolumeLV(volume.name) == lvLog;
     return reply(cmd, kind, rc,
                  {{lvmAlreadyDefined, isLog ? ADM_LOGVOL_ALREADY_DEFINED : ADM_DBVOL_ALREADY_DEFINED, RC_EXISTS},
