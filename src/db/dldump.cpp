@@ -50,7 +50,7 @@ bool DlPages::visitEach(std::span<const PageAddr> pages, const Visit& visit)
             if (wasKept(address, page) || wanted[i].buffer || read(address, page)) {
                 pagesRead++;
                 if (!visit(address, page)) return false;
-            } else if (!dbWasNeverWritten(address)) {
+            } else if (areBlankLost || !dbWasNeverWritten(address)) {
                 skip(address);
             }
         }

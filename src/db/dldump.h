@@ -31,6 +31,7 @@ public:
     virtual void skip(PageAddr page); // a damaged one
     std::uint32_t pagesRead = 0, badPages = 0;
     const std::uint32_t capacity; // pages
+    bool areBlankLost = false;    // the log is not used, which has what never came to them
 
 protected:
     const char* const command;
@@ -58,6 +59,7 @@ public:
 
     void skip(PageAddr page) override;
     const DlWriter& written() const { return writer; }
+    bool hasTable() const { return isTableFound; }
 
 private:
     [[nodiscard]] bool visitLeaves(PageAddr root, const Visit& visit);
@@ -66,10 +68,16 @@ private:
     [[nodiscard]] bool putVector(PageAddr first, const std::string& name);
     void tellProgress();
 
-    bool isWanted(std::string_view name) const { return table.empty() || name == table; }
+    bool isWanted(std::string_view name)
+    {
+        const bool isIt = table.empty() || name == table;
+        isTableFound |= isIt;
+        return isIt;
+    }
 
     DlWriter writer;
     const std::string table;
+    bool isTableFound = false;
     std::uint64_t told; // when
 };
 void dlReportDumpCounts(const DlDump& dump);

@@ -33,12 +33,10 @@ Date icGetLastBackupDate()
 
 static int findLastBackup(tmTxnDesc* txn)
 {
-    int rc;
-    for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
-        if (entry.type != VolHistType::backupFull && entry.type != VolHistType::backupIncr) continue;
-        lastBackup = entry.time;
-        break;
-    }
+    std::vector<VolHistRow> backups;
+    const int rc = icReadBackups(txn, backups);
+    for (const VolHistRow& entry : backups)
+        if (entry.type != VolHistType::dbSnapshot) lastBackup = entry.time;
     return rc;
 }
 
@@ -59,10 +57,13 @@ static void openHistory()
 // A header page that had to be made anew knows nothing of the backups that exist; their numbers must not come again.
 static int findBackups(tmTxnDesc* txn, IcHeader& last)
 {
-    int rc;
-    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
-        if (entry.type == VolHistType::dbSnapshot) last.snapshotSeries = entry.series;
-        if (entry.type != VolHistType::backupFull && entry.type != VolHistType::backupIncr) continue;
+    std::vector<VolHistRow> backups;
+    const int rc = icReadBackups(txn, backups);
+    for (const VolHistRow& entry : backups) {
+        if (entry.type == VolHistType::dbSnapshot) {
+            last.snapshotSeries = entry.series;
+            continue;
+        }
         last.series = entry.series;
         last.number = entry.number;
         last.backupDate = entry.time;

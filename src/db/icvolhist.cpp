@@ -1,6 +1,8 @@
 // The table of the volume history.
 #include "db/icvolhist.h"
 
+#include <algorithm>
+
 #include "db/db_private.h"
 #include "db/icstream.h"
 #include "kernel/options.h"
@@ -79,31 +81,25 @@ static bool isUsedByFile(const std::string& volume)
 {
     std::vector<VolHistRow> entries;
     if (options.volumeHistoryFiles.get().empty() || !icReadHistoryFiles(entries)) return false;
-    bool isUsed = false, heldData = false; // before a pool has given it up
-    for (const VolHistRow& entry : entries) {
-        if (entry.volume != volume) continue;
-        isUsed = entry.type != VolHistType::stgDelete || heldData;
-        if (entry.type != VolHistType::stgDelete) heldData = icHoldsData(entry.type);
-    }
-    return isUsed;
+    return icUsedVolumes(entries).contains(volume);
 }
 
-// The newest entry tells; but a volume that a pool has given up may hold what it held before.
+// An entry of data goes when the volume is given up. Those of pools stay, and tell nothing.
 int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed)
 {
     isUsed = !txn ? isUsedByFile(volume) : true;
     if (!txn) return tbOk;
     if (icLockVolHist(txn, LockMode::shared)) return tbNotAvailable;
-    std::optional<VolHistType> newest;
+    isUsed = false;
     int rc;
-    for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
-        if (entry.volume != volume || entry.type == VolHistType::stgDelete) continue;
-        newest = entry.type;
-        break;
-    }
+    for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc))
+        if (entry.volume == volume && icHoldsData(entry.type)) {
+            isUsed = true;
+            break;
+        }
     icUnlockVolHist(txn);
     if (rc) outMsgf(DIAG_TB_FETCH, HERE, rc, volumeHistory.name);
-    isUsed = rc || (newest && icHoldsData(*newest));
+    isUsed |= rc != tbOk;
     return rc;
 }
 
@@ -114,13 +110,33 @@ bool icIsDatabaseBackup(VolHistType type)
 
 bool icIsRecoveryPlan(VolHistType type) { return type == VolHistType::rpFile || type == VolHistType::rpfSnapshot; }
 
-int IcNewestBackups::read(tmTxnDesc* txn)
+void icSortBackups(std::vector<VolHistRow>& entries)
+{
+    const auto place = [](const VolHistRow& entry) {
+        return std::tuple(entry.type == VolHistType::dbSnapshot, entry.series, entry.number, entry.sequence);
+    };
+    std::stable_sort(entries.begin(), entries.end(),
+                     [&place](const VolHistRow& a, const VolHistRow& b) { return place(a) < place(b); });
+}
+
+int icReadBackups(tmTxnDesc* txn, std::vector<VolHistRow>& backups)
 {
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
-        if ((icIsDatabaseBackup(entry.type) || icIsRecoveryPlan(entry.type)) && entry.number == 0 &&
-            entry.sequence == 1)
-            newest[entry.type] = entry;
+        if (icIsDatabaseBackup(entry.type)) backups.push_back(entry);
+    icSortBackups(backups);
+    return rc;
+}
+
+int IcNewestBackups::read(tmTxnDesc* txn)
+{
+    std::vector<VolHistRow> entries;
+    if (const int rc = icReadBackups(txn, entries)) return rc;
+    int rc;
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
+        if (icIsRecoveryPlan(entry.type)) entries.push_back(entry);
+    for (const VolHistRow& entry : entries)
+        if (entry.number == 0 && entry.sequence == 1) newest[entry.type] = entry;
     return rc;
 }
 
@@ -130,5 +146,5 @@ bool IcNewestBackups::hold(const VolHistRow& entry, bool isForced, bool deletesL
     const auto last = newest.find(entry.type == VolHistType::backupIncr ? VolHistType::backupFull : entry.type);
     if (last == newest.end()) return !isForced;
     if (icIsRecoveryPlan(entry.type)) return entry.time >= last->second.time + deletesLatestPlan;
-    return !isForced && (entry.series >= last->second.series || entry.time >= last->second.time);
+    return !isForced && entry.series >= last->second.series;
 }

@@ -62,6 +62,11 @@ void icNoteLastBackup(std::uint32_t time);
 bool icIsDatabaseBackup(VolHistType type); // a snapshot, too
 bool icIsRecoveryPlan(VolHistType type);
 
+// Database backups in the order in which they were made. Their numbers tell it: the clock may have been wrong.
+// Snapshots have numbers of their own, and come behind the others.
+void icSortBackups(std::vector<VolHistRow>& entries);
+[[nodiscard]] int icReadBackups(tmTxnDesc* txn, std::vector<VolHistRow>& backups); // as TbRc
+
 // The newest backups and plans stay with all that came after them, so that there is always one to restore.
 class IcNewestBackups
 {
@@ -82,8 +87,12 @@ void icNoteHistoryChange(tmTxnDesc* txn); // whoever changes entries himself: th
 [[nodiscard]] int icMakeHistory(tmTxnDesc* txn, std::string& text);             // what it holds; as TbRc
 [[nodiscard]] bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file); // false after a message
 [[nodiscard]] bool icWriteHistoryFiles(tmTxnDesc* txn);                         // all of the option
-// The first file of the option that is whole; false after a message: there is none.
+std::string icHistoryLine(const VolHistRow& entry);                             // as these files have it
+// False after a message. Of the option the first file that is whole.
+[[nodiscard]] bool icReadHistoryFile(const std::string& file, std::vector<VolHistRow>& entries);
 [[nodiscard]] bool icReadHistoryFiles(std::vector<VolHistRow>& entries);
+// The volumes that must not be overwritten, as such a file tells, also those of pools: an entry of each, by its name.
+std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries);
 void icStartHistoryFiles(); // with the database, and ended before it
 void icEndHistoryFiles();
 

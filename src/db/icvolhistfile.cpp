@@ -55,7 +55,7 @@ static std::string comment(std::string text)
     return "* " + text.substr(0, 1500) + "\n";
 }
 
-static std::string lineOf(const VolHistRow& entry)
+std::string icHistoryLine(const VolHistRow& entry)
 {
     std::string text;
     if (entry.command) text += comment(*entry.command);
@@ -75,7 +75,7 @@ int icMakeHistory(tmTxnDesc* txn, std::string& text)
 {
     text = makeHead();
     int rc;
-    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) text += lineOf(entry);
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) text += icHistoryLine(entry);
     return rc;
 }
 
@@ -156,7 +156,7 @@ static bool readLine(std::string_view line, VolHistRow& entry)
     return !entry.volume.empty();
 }
 
-static bool readFile(const std::string& file, std::vector<VolHistRow>& entries)
+bool icReadHistoryFile(const std::string& file, std::vector<VolHistRow>& entries)
 {
     std::string text;
     outMsgf(IC_RESTORE_READING_VOLHIST_FILE, file);
@@ -183,10 +183,24 @@ bool icReadHistoryFiles(std::vector<VolHistRow>& entries)
     const std::vector<std::string> files = options.volumeHistoryFiles.get();
     for (const std::string& file : files) {
         entries.clear();
-        if (readFile(file, entries)) return true;
+        if (icReadHistoryFile(file, entries)) return true;
     }
     files.empty() ? outMsgf(IC_VOLHIST_READ_NOFILES) : outMsgf(IC_VOLHIST_READ_ERROR_ALL);
     return false;
+}
+
+// A pool's entries stay when it has given the volume up; those of data go.
+std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries)
+{
+    std::map<std::string, VolHistRow> used;
+    for (const VolHistRow& entry : entries) {
+        const auto at = used.emplace(entry.volume, entry).first;
+        if (icHoldsData(entry.type))
+            at->second = entry;
+        else if (entry.type == VolHistType::stgDelete && !icHoldsData(at->second.type))
+            used.erase(at);
+    }
+    return used;
 }
 
 // ---- The files follow ----------------------------------------------------------------------------------------------

@@ -95,9 +95,9 @@ static DrmPrRc drmPrQueryDbBackupVolumes(DrmPlan& plan, tmTxnDesc* txn, Places& 
 {
     const VolHistType first = plan.parms.isSnapshot ? VolHistType::dbSnapshot : VolHistType::backupFull;
     const VolHistType next = plan.parms.isSnapshot ? VolHistType::dbSnapshot : VolHistType::backupIncr;
-    std::vector<VolHistRow> series;
-    int rc;
-    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) { // by their time
+    std::vector<VolHistRow> backups, series;
+    const int rc = icReadBackups(txn, backups);
+    for (const VolHistRow& entry : backups) {
         if (entry.type != first && entry.type != next) continue;
         if (entry.number == 0 && entry.sequence == 1) series.clear();
         series.push_back(entry);

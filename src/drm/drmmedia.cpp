@@ -234,11 +234,12 @@ int Search::addPool(const StoragePool& pool)
 int Search::addBackups()
 {
     Series full(settings.dbBackupDays), snapshots(settings.dbBackupDays);
-    int rc;
-    for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
+    std::vector<VolHistRow> backups;
+    const int rc = icReadBackups(txn, backups);
+    std::reverse(backups.begin(), backups.end());
+    for (const VolHistRow& entry : backups) {
         const bool isSnapshot = entry.type == VolHistType::dbSnapshot;
         const DrmMediaKind kind = isSnapshot ? DrmMediaKind::dbSnapshot : DrmMediaKind::dbBackup;
-        if (!icIsDatabaseBackup(entry.type)) continue;
         Series& series = isSnapshot ? snapshots : full;
         series.follow(entry); // whether it is wanted or not
         const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);

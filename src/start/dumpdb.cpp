@@ -27,6 +27,7 @@
 #include "platform/file.h"
 #include "platform/point.h"
 #include "start/engine.h"
+#include "start/keptvolumes.h"
 #include "start/psio.h"
 #include "start/startmode.h"
 #include "start/volumeinput.h"
@@ -139,19 +140,26 @@ static DumpRc tellOpen(const Wanted& wanted, int rc)
     return dumpStreamFailed;
 }
 
+static bool hasTable(const Wanted& wanted, const DlDump& dump)
+{
+    if (!dump.hasTable()) outMsgf(DL_TABLE_NOT_FOUND, wanted.mode, wanted.table);
+    return dump.hasTable();
+}
+
 static DumpRc writeToFile(const Wanted& wanted, std::span<const std::byte> header, DlDump& dump, DumpFile& file,
                           bool isByKey)
 {
     if (const int rc = file.open()) return tellOpen(wanted, rc);
-    if (!file.write(header) || !(isByKey ? dump.writeByKey() : dump.writePages()) || file.close())
-        return tellStream(wanted, file.rc);
-    return dumpOk;
+    if (!file.write(header) || !(isByKey ? dump.writeByKey() : dump.writePages())) return tellStream(wanted, file.rc);
+    if (!hasTable(wanted, dump)) return dumpFailed;
+    return file.close() ? tellStream(wanted, file.rc) : dumpOk;
 }
 
 static DumpRc writeToVolumes(const Wanted& wanted, DlDump& dump, VolumeOutput& output, bool isByKey)
 {
     if (const SsRc rc = output.stream.open()) return tellOpen(wanted, rc);
     if (!(isByKey ? dump.writeByKey() : dump.writePages())) return tellStream(wanted, output.rc);
+    if (!hasTable(wanted, dump)) return dumpFailed;
     if (const SsRc rc = output.stream.close()) return tellStream(wanted, rc);
     output.stream.keep();
     return dumpOk;
@@ -160,7 +168,7 @@ static DumpRc writeToVolumes(const Wanted& wanted, DlDump& dump, VolumeOutput& o
 static DumpRc write(const Wanted& wanted, bool isUpToDate, bool isByKey)
 {
     const std::vector<std::byte> header =
-        dlPutVolumeHeader({static_cast<std::uint32_t>(DateToTime(LocalDate())), dbGetInstallId(),
+        dlPutVolumeHeader({static_cast<std::uint32_t>(ServerSeconds()), dbGetInstallId(),
                            icIsRollForwardLog() ? LogMode::rollForward : LogMode::normal});
     std::optional<DumpFile> file;
     std::optional<VolumeOutput> volumes;
@@ -172,6 +180,7 @@ static DumpRc write(const Wanted& wanted, bool isUpToDate, bool isByKey)
             header);
     IcOutput& output = file ? static_cast<IcOutput&>(*file) : *volumes;
     DlDump dump(output, wanted.mode, isUpToDate, wanted.table);
+    dump.areBlankLost = !isUpToDate;
     if (const DumpRc rc =
             file ? writeToFile(wanted, header, dump, *file, isByKey) : writeToVolumes(wanted, dump, *volumes, isByKey))
         return rc;
@@ -179,6 +188,7 @@ static DumpRc write(const Wanted& wanted, bool isUpToDate, bool isByKey)
     int number = 0;
     for (const std::string& volume : file ? wanted.volumes : volumes->stream.volumes())
         outMsgf(DL_DUMP_VOL_USED, wanted.mode, ++number, volume);
+    if (volumes && !keepVolumes(wanted.deviceClass, volumes->stream.volumes())) return dumpFailed;
     return dump.badPages > 0 ? dumpIncomplete : dumpOk;
 }
 
@@ -217,23 +227,26 @@ namespace
 class DumpInput final : public VolumeInput
 {
 public:
-    explicit DumpInput(const Wanted& wanted) : VolumeInput(wanted.deviceClass, wanted.volumes), isFile(wanted.isFile())
+    explicit DumpInput(const Wanted& wanted)
+        : VolumeInput(wanted.deviceClass, wanted.volumes), isFile(wanted.isFile()), name(wanted.volumes[0])
     {
         std::vector<std::byte> header(dlPutVolumeHeader({}).size());
-        if (isFile && (psioOpenRead(file, psInInstance(wanted.volumes[0])) || psioRead(file, header))) return;
+        if (isFile && (psioOpenRead(file, psInInstance(name)) || psioRead(file, header))) return;
         if (!isFile && stream.open()) return;
         isOpen = dlGetVolumeHeader(isFile ? header : stream.header(), id);
-        if (!isOpen) outMsgf(SS_IMPORT_VOL_INVALID, wanted.volumes[0]);
+        if (!isOpen) outMsgf(SS_IMPORT_VOL_INVALID, name);
     }
     bool read(std::span<std::byte> data) override
     {
         return isFile ? psioRead(file, data) == psioOk : VolumeInput::read(data);
     }
+    void tellDamaged() override { isFile ? outMsgf(SS_IMPORT_VOL_INVALID, name) : VolumeInput::tellDamaged(); }
     bool isOpen = false;
     DlDumpId id;
 
 private:
     const bool isFile;
+    const std::string name; // of the first volume
     psioStream file;
 };
 
@@ -355,6 +368,7 @@ static bool loadAll(const Wanted& wanted, Dump& dump)
         return false;
     if (icSetLogMode(dump.id.logMode)) return false;
     dbEndLoad();
+    (void)keepVolumes(wanted.deviceClass, wanted.volumes); // a dump does not know its own
     tell(wanted, load, dump.isConsistent);
     return true;
 }

@@ -31,6 +31,7 @@
 #include "platform/point.h"
 #include "process/fmtvol.h"
 #include "start/engine.h"
+#include "start/keptvolumes.h"
 #include "start/startmode.h"
 #include "start/volumeinput.h"
 
@@ -87,38 +88,44 @@ static bool add(const VolHistRow& entry, std::vector<Backup>& backups)
     return entry.sequence == backups.back().volumes.size();
 }
 
-// Backups whose volumes nobody has named have numbers, too.
-static void noteOthers(IcHeader& newest)
+// No files: nobody is told of that here.
+static std::vector<VolHistRow> readHistory()
 {
     const std::vector<std::string> files = options.volumeHistoryFiles.get();
     const auto isThere = [](const std::string& file) { return fileExists(psInInstance(file)); };
     std::vector<VolHistRow> entries;
-    if (std::any_of(files.begin(), files.end(), isThere) && icReadHistoryFiles(entries))
-        for (const VolHistRow& entry : entries) noteNumbers(entry, newest);
+    if (std::none_of(files.begin(), files.end(), isThere) || !icReadHistoryFiles(entries)) entries.clear();
+    return entries;
 }
 
+// The newest one up to the date, with all that it builds on. Numbers tell the order, since a clock may have been wrong.
 static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted, Plan& plan)
 {
     const Date until = wanted.until;
-    const VolHistRow* first = nullptr;
+    std::vector<VolHistRow> known;
     for (const VolHistRow& entry : entries) {
         noteNumbers(entry, plan.newest);
-        const bool isFirst = isIn(entry, wanted) && entry.number == 0 && entry.sequence == 1;
-        if (isFirst && TimeToDate(entry.time) <= until && (!first || entry.time >= first->time)) first = &entry;
+        if (isIn(entry, wanted)) known.push_back(entry);
     }
-    if (!first && !wanted.volumes.empty()) first = &entries.front(); // goes on with what another run has restored
-    if (!first) {
+    icSortBackups(known);
+    const auto last = std::find_if(known.rbegin(), known.rend(),
+                                   [&until](const VolHistRow& entry) { return TimeToDate(entry.time) <= until; });
+    if (last == known.rend()) {
         const Date shown = until.isForever() ? LocalDate() : until;
         outMsgf(IC_RESTORE_TODATE_NO_VOLS_FOUND, FmtDateStr(shown), FmtTimeStr(shown));
         return false;
     }
-    for (const VolHistRow& entry : entries) {
-        const bool isWanted = isIn(entry, wanted) && entry.series == first->series && entry.time >= first->time &&
-                              TimeToDate(entry.time) <= until;
-        if (!isWanted || add(entry, plan.backups)) continue;
-        const Date shown = TimeToDate(entry.time);
+    for (const VolHistRow& entry : known) {
+        if (entry.series != last->series || entry.number > last->number) continue;
+        const bool isFirst = plan.backups.empty() && wanted.volumes.empty(); // else it can go on with an earlier run
+        if ((!isFirst || entry.number == 0) && add(entry, plan.backups)) continue;
+        const Date shown = TimeToDate(last->time);
         outMsgf(IC_RESTORE_TODATE_INCOMPLETE_VOL_LIST, FmtDateStr(shown), FmtTimeStr(shown));
         return false;
+    }
+    if (last != known.rbegin()) {
+        const Date left = TimeToDate(known.back().time);
+        outMsgf(IC_RESTORE_NEWER_LEFT_OUT, FmtDateStr(left), FmtTimeStr(left));
     }
     return true;
 }
@@ -147,9 +154,6 @@ static bool readVolumes(const std::string& deviceClass, const std::vector<std::s
         entry.number = id.number;
         entries.push_back(entry);
     }
-    std::sort(entries.begin(), entries.end(), [](const VolHistRow& a, const VolHistRow& b) {
-        return std::tuple(a.time, a.number, a.sequence) < std::tuple(b.time, b.number, b.sequence);
-    });
     return true;
 }
 
@@ -157,7 +161,9 @@ static void tell(const Plan& plan)
 {
     for (const Backup& backup : plan.backups) {
         const auto series = static_cast<int>(backup.id.series);
-        if (backup.id.type == IcBackupType::snapshot)
+        if (!backup.id.date)
+            outMsgf(IC_PREVIEW_BACKUP_DEVCLASS, backup.deviceClass);
+        else if (backup.id.type == IcBackupType::snapshot)
             outMsgf(IC_PREVIEW_DBS_SERIES_DEVCLASS, series, backup.deviceClass);
         else
             outMsgf(IC_PREVIEW_BACKUP_SERIES_DEVCLASS, series, static_cast<int>(backup.id.number), backup.deviceClass);
@@ -168,12 +174,12 @@ static void tell(const Plan& plan)
 
 // ---- Reading them --------------------------------------------------------------------------------------------------
 
-// The history tells dates as they were where it was written. This machine may have another time.
+// The history tells dates as they were where it was written. This machine may have another time. The log tells none.
 static bool isSame(const IcBackupId& told, const IcBackupId& own)
 {
     static constexpr std::int64_t widestZones = 26 * 3600;
-    return told.series == own.series && told.number == own.number && told.type == own.type &&
-           std::abs(std::int64_t{told.date} - own.date) <= widestZones;
+    if (told.number != own.number || told.type != own.type) return false;
+    return !told.date || (told.series == own.series && std::abs(std::int64_t{told.date} - own.date) <= widestZones);
 }
 
 namespace
@@ -242,7 +248,7 @@ static bool makeRoom(const Wanted& wanted, std::uint32_t pages)
 {
     outMsgf(IC_RESTORE_REQUIRED_CAPACITY, pages / 256);
     if (const std::uint32_t defined = lvmGetDefinedPages(lvDb); defined < pages) {
-        outMsgf(IC_RESTORE_AVAILABLE_CAPACITY, defined / 256);
+        if (wanted.expansionPrefix.empty()) outMsgf(IC_RESTORE_AVAILABLE_CAPACITY, defined / 256, pages / 256);
         if (wanted.expansionPrefix.empty() || !addVolume(wanted.expansionPrefix, pages - defined)) return false;
     }
     if (lvmGetAllocatedPages(lvDb) >= pages) return true; // the start gives back what is too much
@@ -284,7 +290,8 @@ static bool findVolume(const std::string& name, Range& range)
     return false;
 }
 
-// The database will be older than these files. Who has taken the wrong date needs them to go forward again.
+// The database will be older than these files. Who has taken the wrong date needs them to go forward again, and all the
+// volumes that they name.
 static bool keepHistoryFiles()
 {
     const Date now = LocalDate();
@@ -303,7 +310,7 @@ static bool keepHistoryFiles()
         }
         outMsgf(IC_RESTORE_HISTORY_KEPT, file, file + ending);
     }
-    return true;
+    return keepVolumes(readHistory());
 }
 
 static bool isLogForLatest()
@@ -456,26 +463,47 @@ static void tellEnd(const Wanted& wanted, const Date& state)
         outMsgf(IC_RESTORE_TODATE_END, FmtDateStr(state), FmtTimeStr(state));
     else
         outMsgf(IC_RESTORE_SINGLE_NOCOMMIT_END);
-    if (!wanted.until.isForever() && !(state == wanted.until))
+    if (!wanted.isLatest && wanted.volumes.empty() && !(state == wanted.until))
         outMsgf(IC_RESTORE_DATE_MISMATCH, FmtDateStr(state), FmtTimeStr(state));
 }
 
-// Without the files the log tells which backups it goes on from. Nothing is overwritten by looking there.
-static bool readLog(std::vector<VolHistRow>& entries)
+static bool isWhole(const LvmVolumeInfo& volume)
+{
+    return std::any_of(volume.copies.begin(), volume.copies.end(),
+                       [](const LvmVolumeInfo::Copy& copy) { return copy.state == LvmCopyState::synced; });
+}
+
+// Nothing is overwritten by looking into the log, and a database that has all its volumes stays as good as it is.
+static bool openToLook()
+{
+    const std::vector<LvmVolumeInfo> volumes =
+        startVolumesToRead() ? std::vector<LvmVolumeInfo>() : lvmQueryVolumes(lvDb);
+    haltVolumes();
+    const bool hasAll = !volumes.empty() && std::all_of(volumes.begin(), volumes.end(), isWhole);
+    return (hasAll && !startVolumes({})) || !startVolumesToRestore(true);
+}
+
+// The log knows the volumes of the backups from which it goes on. The history file may be older, or that of another
+// server.
+static bool readLog(Plan& plan)
 {
     std::vector<IcLoggedBackup> backups;
-    entries.clear();
-    const bool isOpen = !startVolumesToRestore(true) && isLogForLatest() && !startLog({});
+    const bool isOpen = openToLook() && icIsRollForwardLog() && !startLog({});
     const bool isListed = isOpen && icReadLoggedBackups(icGetLoggedBackups(), backups);
     haltEngine();
-    return isListed && std::all_of(backups.begin(), backups.end(), [&entries](const IcLoggedBackup& backup) {
-               return readVolumes(backup.deviceClass, backup.volumes, entries);
-           });
+    if (!isListed) return false;
+    for (const IcLoggedBackup& backup : backups) {
+        IcBackupId id;
+        id.number = static_cast<std::uint32_t>(plan.backups.size());
+        id.type = id.number ? IcBackupType::incremental : IcBackupType::full;
+        plan.backups.push_back({id, backup.deviceClass, backup.volumes});
+    }
+    return true;
 }
 
 static bool findBackups(Wanted& wanted, std::vector<VolHistRow>& entries)
 {
-    if (wanted.volumes.empty()) return icReadHistoryFiles(entries) || (wanted.isLatest && readLog(entries));
+    if (wanted.volumes.empty()) return icReadHistoryFiles(entries);
     const bool areRead = readVolumes(wanted.deviceClass, wanted.volumes, entries);
     if (areRead) wanted.isSnapshot = entries.back().type == VolHistType::dbSnapshot;
     return areRead;
@@ -487,13 +515,16 @@ static int restore(Wanted& wanted)
     Plan plan;
     IcContent content;
     logLsn endLsn = 0;
-    if (!findBackups(wanted, entries) || !choose(entries, wanted, plan)) return 1;
-    if (!wanted.volumes.empty()) noteOthers(plan.newest);
+    if (wanted.isLatest && !wanted.isPreview && !canBeLatest()) return 1;
+    const bool areInLog = wanted.isLatest && readLog(plan);
+    if (!areInLog && (!findBackups(wanted, entries) || !choose(entries, wanted, plan))) return 1;
+    if (!wanted.volumes.empty())
+        for (const VolHistRow& entry : readHistory()) noteNumbers(entry, plan.newest);
     tell(plan);
     if (wanted.isPreview) return 0;
     const Date state = TimeToDate(plan.backups.back().id.date);
     tellStart(wanted, state);
-    if ((wanted.isLatest && !canBeLatest()) || !check(plan, content, endLsn)) return 1;
+    if (!check(plan, content, endLsn)) return 1;
     const bool isRestored = restoreTo(plan, content, endLsn, wanted);
     haltEngine();
     if (!isRestored) return 1;
@@ -538,6 +569,7 @@ static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
     Date until = LocalDate();
     until.hour = 23;
     until.minute = until.second = 59;
+    const Date endOfToday = until;
     bool hasDate = false, hasTime = false, hasCommit = false, commits = false;
     const auto noting = [](bool& given, AdmValue value) -> AdmValue {
         return [&given, value = std::move(value)](std::string_view text) { return given = value(text); };
@@ -555,7 +587,7 @@ static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
                                       {"PREVIEW", 1, aYesNo(wanted.isPreview)}}))
         return rc;
     if (const AdmRc rc = checkOperands(cmd, wanted, hasDate, hasTime, hasCommit)) return rc;
-    if (hasDate) wanted.until = until;
+    if (until != endOfToday) wanted.until = until; // today is all there is: it may be tomorrow where that was made
     wanted.isLatest = !hasDate && wanted.volumes.empty();
     wanted.isLast = wanted.volumes.empty() || commits;
     return RC_OK;

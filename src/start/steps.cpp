@@ -63,6 +63,7 @@
 #include "session/volumes/virtualvolume.h"
 #include "start/engine.h"
 #include "start/instance.h"
+#include "start/keptvolumes.h"
 #include "storage/ss.h"
 #include "web/id.h"
 
@@ -267,6 +268,7 @@ static constexpr StartStep allSteps[] = {
     {"policy", inServer, startPolicy, pmHalt},
     {"inventory", inServer, startInventory, imHalt},
     {"storage pools", inServer, startStorage, ssHalt},
+    {"kept volumes", inServer, startKeptVolumes, nullptr}, // before anybody looks for scratch ones
     {"modules", inServer, startModules, spiHalt},
     {"libraries", inServer, startLibraries, MmsHalt},
     {"paths", inServer, startPaths, naHalt},

@@ -21,6 +21,7 @@
 #include "start/engine.h"
 #include "start/extract/tbextract.h"
 #include "start/extract/tbxiserver.h"
+#include "start/keptvolumes.h"
 #include "start/startmode.h"
 #include "start/volumeinput.h"
 
@@ -218,7 +219,8 @@ static int extractToVolumes(const admCmdDesc& cmd, const Extraction& extraction,
     if (rc == TbxiRc::failed) return resultOf(rc);
     output.stream.keep();
     for (const std::string& volume : output.stream.volumes()) outMsgf(DB_UPGRD_EXTRACTDB_USED_VOL, cmd.name, 1, volume);
-    return writeManifest(extraction, output.stream.volumes()) ? resultOf(rc) : 1;
+    const bool areKept = keepVolumes(extraction.deviceClass, output.stream.volumes());
+    return writeManifest(extraction, output.stream.volumes()) && areKept ? resultOf(rc) : 1;
 }
 
 static int extractToServer(const Extraction& extraction, const TbxiParms& parms)

@@ -250,6 +250,8 @@ TEST_F(DumpDb, OneTableGoesThroughAFile)
     ASSERT_EQ(start(runDumpDb, {"DUMPDB", "TABLE=Test.Kinds", "VOLUMENAMES=kinds"}), 0) << told;
     EXPECT_TRUE(says("KVQ4036I 12,000") || says("KVQ4036I 12000")) << told;
     EXPECT_EQ(start(runDumpDb, {"DUMPDB", "TABLE=Test.Kinds", "VOLUMENAMES=db"}), 1) << "it never overwrites anything";
+    EXPECT_EQ(start(runDumpDb, {"DUMPDB", "TABLE=Test.Kind", "VOLUMENAMES=none"}), 1);
+    EXPECT_TRUE(says("KVQ4008E") && !fileExists(inHome("none"))) << told;
     EXPECT_EQ(inDatabase([] {
                   tmTxn txn(HERE);
                   tbHandle* table;
@@ -263,6 +265,10 @@ TEST_F(DumpDb, OneTableGoesThroughAFile)
               0);
     EXPECT_EQ(start(runLoadDb, {"LOADDB", "TABLE=Test.Shared", "VOLUMENAMES=kinds"}), 1);
     EXPECT_TRUE(says("KVQ4008E")) << told;
+    spoil(inHome("kinds"), 300'000);
+    EXPECT_EQ(start(runLoadDb, {"LOADDB", "TABLE=Test.Kinds", "VOLUMENAMES=kinds"}), 1);
+    EXPECT_TRUE(says("KVQ1366E Volume kinds")) << told;
+    spoil(inHome("kinds"), 300'000);
     EXPECT_EQ(start(runLoadDb, {"LOADDB", "TABLE=Test.Kinds", "VOLUMENAMES=kinds"}, "load.record", 300), -1) << told;
     EXPECT_NE(inDatabase([] {}), 0) << "half of it";
     EXPECT_EQ(start(runLoadDb, {"LOADDB", "VOLUMENAMES=kinds"}), 1) << "that is another load";

@@ -238,6 +238,32 @@ TEST_F(RestoreDb, HasNothingOfABackupThatWasCancelled)
     EXPECT_EQ(names.size(), 1u);
 }
 
+TEST_F(RestoreDb, TakesTheNewestBackupWhateverItsDate)
+{
+    static constexpr std::int64_t days = 20 * 86'400;
+    clockJump(days);
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    clockJump(-days);
+    addNode("ANN");
+    backUp("INCREMENTAL", IC_INCR_BACKUP_COMPLETE);
+    server.halt();
+    EXPECT_EQ(restore({"TODATE=TODAY"}), 0) << told;
+    server.start();
+    EXPECT_TRUE(has("ANN"));
+    EXPECT_LE(icGetLastBackupDate(), LocalDate());
+
+    std::vector<std::string> names;
+    ASSERT_EQ(folderList(volumes, names), 0);
+    tmTxn txn(HERE);
+    VolHistRow pool;
+    pool.time = static_cast<std::uint64_t>(clockSeconds() + 2 * days);
+    pool.type = VolHistType::stgNew;
+    pool.volume = volumes + "/" + names[0];
+    ASSERT_EQ(icInsertVolHist(txn, pool), tbOk);
+    ASSERT_EQ(txn.end(), tmOk);
+    EXPECT_TRUE(isInHistory(pool.volume));
+}
+
 TEST_F(RestoreDb, WithItsLogNothingIsLost)
 {
     run("SET LOGMODE ROLLFORWARD");
@@ -248,12 +274,18 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     lose({"db"});
     EXPECT_EQ(restore({}, "restore.log"), -1) << told;
     EXPECT_EQ(restore(), 0) << told;
+    std::string old;
+    EXPECT_EQ(fileReadAll(inHome("history"), old), 0);
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB"));
-    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    for (std::uint32_t time = 1; time <= 4; time++) storeMuch(time, 600);
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE); // the log begins here now
     addNode("CAROL");
     backUp("INCREMENTAL", IC_INCR_BACKUP_COMPLETE);
     server.halt();
+    lose({"db"});
+    EXPECT_EQ(fileReplace(inHome("history"), old), 0);
+    EXPECT_EQ(restore(), 0) << told;
     lose({"db", "history"});
     EXPECT_EQ(restore(), 0) << told; // the log names the backups
     server.start();

@@ -1,4 +1,6 @@
 // A lost database comes back from a tape in a library of which only the device configuration file tells.
+#include "device/mms/mmsinventory.h"
+#include "device/mms/mmsrobot.h"
 #include "messages/device.h"
 #include "messages/log.h"
 #include "process/process.h"
@@ -20,8 +22,38 @@ class RestoreFromRobot : public StartModes
 {
 protected:
     void restoreFrom(const Kind& kind);
+    void backUp();
+    void defineRobot(); // with three tapes
+
+    std::optional<TestLibrary> robot;
 };
 } // namespace
+
+void RestoreFromRobot::backUp()
+{
+    server.forget();
+    run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
+    EXPECT_TRUE(server.says(IC_FULL_BACKUP_COMPLETE));
+    EXPECT_TRUE(untilTrue([] {
+        procInfo process;
+        return !procNextInfo(1, process);
+    }));
+}
+
+void RestoreFromRobot::defineRobot()
+{
+    const TestLibrary& library = robot.emplace();
+    library.add("slot0", "VOL001L5");
+    library.add("slot1", "VOL002L5");
+    library.add("slot2", "VOL003L5");
+    run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
+    run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
+    run("DEFINE DRIVE ROBOT D1");
+    run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(0));
+    run("DEFINE DEVCLASS TAPES LIBRARY=ROBOT DEVTYPE=LTO");
+    run("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH");
+    EXPECT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
+}
 
 void RestoreFromRobot::restoreFrom(const Kind& kind)
 {
@@ -39,12 +71,7 @@ void RestoreFromRobot::restoreFrom(const Kind& kind)
     run("LABEL LIBVOLUME ROBOT SEARCH=YES CHECKIN=SCRATCH" + kind.labelling);
     EXPECT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
     addNode("ANN");
-    run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
-    EXPECT_TRUE(server.says(IC_FULL_BACKUP_COMPLETE));
-    EXPECT_TRUE(untilTrue([] {
-        procInfo process;
-        return !procNextInfo(1, process);
-    }));
+    backUp();
     server.halt();
     EXPECT_NE(start(runDumpDb, {"DUMPDB", "DEVCLASS=TAPES", "VOLUMENAMES=" + kind.volume, "SCRATCH=NO"}), 0) << told;
     const std::string place = library.barcodeIn("slot1").empty() ? "slot0" : "slot1";
@@ -56,20 +83,9 @@ void RestoreFromRobot::restoreFrom(const Kind& kind)
     EXPECT_TRUE(has("ANN"));
 }
 
-// Nobody else knows of what a start mode has written.
-TEST_F(RestoreFromRobot, GetsNoDumpOverAnotherOne)
+TEST_F(RestoreFromRobot, WritesOverNoDump)
 {
-    const TestLibrary library;
-    library.add("slot0", "VOL001L5");
-    library.add("slot1", "VOL002L5");
-    library.add("slot2", "VOL003L5");
-    run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
-    run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
-    run("DEFINE DRIVE ROBOT D1");
-    run("DEFINE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(0));
-    run("DEFINE DEVCLASS TAPES LIBRARY=ROBOT DEVTYPE=LTO");
-    run("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH");
-    EXPECT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
+    defineRobot();
     run("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=PRIVATE");
     server.halt();
     const std::vector<std::string> words{"DUMPDB", "DEVCLASS=TAPES", "VOLUMENAMES=VOL001L5", "SCRATCH=NO"};
@@ -81,6 +97,38 @@ TEST_F(RestoreFromRobot, GetsNoDumpOverAnotherOne)
         EXPECT_TRUE(says(scratch)) << told;
     }
     EXPECT_NE(start(runDumpDb, {"DUMPDB", "DEVCLASS=TAPES"}), 0) << told;
+    server.start();
+    run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
+    EXPECT_TRUE(server.says(IC_NO_OUTPUT_SPACE));
+    run("DELETE VOLHISTORY TYPE=DBDUMP TODATE=TODAY");
+    backUp();
+}
+
+TEST_F(RestoreFromRobot, WritesOverNoBackupThatIsNewerThanTheRestoredOne)
+{
+    defineRobot();
+    backUp();
+    addNode("BOB");
+    backUp();
+    server.halt();
+    const auto restore = [this](const std::string& volume) {
+        return start(runRestoreDb, {"RESTORE", "DB", "DEVCLASS=TAPES", "VOLUMENAMES=" + volume, "COMMIT=YES"});
+    };
+    EXPECT_EQ(restore("VOL001L5"), 0) << told;
+    server.start();
+    EXPECT_FALSE(has("BOB"));
+    (void)MmsUpdateInvEntry("ROBOT", "VOL003L5", [](LibVolume& row) { // as a kill during XDUMP DB leaves it
+        static constexpr std::uint32_t dump = 5;
+        MmsMakePrivate(row);
+        row.lastUse = dump;
+    });
+    server.halt();
+    server.start();
+    backUp();
+    server.halt();
+    EXPECT_EQ(restore("VOL002L5"), 0) << told;
+    server.start();
+    EXPECT_TRUE(has("BOB"));
 }
 
 TEST_F(RestoreFromRobot, FindsItsTapeAndPutsItBack)

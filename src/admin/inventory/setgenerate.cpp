@@ -137,7 +137,7 @@ static ImRc findBase(tmTxnDesc* txn, const Operands& operands, const Node& node,
         const ArchiveObject& set = candidate.set;
         const bool isOther =
             set.type != ImObject::objectSet || set.setData.value_or(1) != static_cast<int>(data) || imLacksFiles(set);
-        if (isOther || set.inserted <= one.since) continue;
+        if (isOther || std::tie(set.inserted, set.id) <= std::tie(one.since, one.base)) continue;
         bool is;
         if (const ImRc rc = isBase(txn, set, one, is)) return rc;
         if (!is) continue;

@@ -2,9 +2,11 @@
 #include <array>
 #include <list>
 #include <map>
+#include <set>
 
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsrobot.h"
+#include "device/mms/mmsvolumes.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/mutex.h"
@@ -74,16 +76,20 @@ static bool isPrepared(const std::string& library)
     return states[library].preparedIn == mmsRun();
 }
 
-// A scratch volume that was taken, or given up, just before the server stopped is one still. Only now: later it may be
-// one of several volumes that somebody writes, and tells of at the end. Dumps nobody tells of.
+// Whose a volume is, pools and the volume history tell. A scratch one that was taken, or given up, just before the
+// server stopped is one still; one that holds what a restored database did not know is none. Only now: later it may be
+// one of several volumes that somebody writes, and tells of at the end.
 static MmsRc findScratch(const std::string& library)
 {
-    static constexpr std::uint32_t dump = 5;
     std::vector<LibVolume> all;
+    std::set<std::string> used;
     if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
+    if (const MmsRc rc = mmsHasTables() ? MmsListUsedVolumes(library, used) : mmsOk) return rc;
     for (const LibVolume& volume : all) {
+        if (volume.status == LibVolumeStatus::scratch && used.contains(volume.name))
+            (void)MmsUpdateInvEntry(library, volume.name, MmsMakePrivate);
         const bool wasScratch = volume.statusBefore == static_cast<std::uint32_t>(LibVolumeStatus::scratch);
-        if (!wasScratch || volume.status != LibVolumeStatus::inPrivate || volume.lastUse == dump) continue;
+        if (!wasScratch || volume.status != LibVolumeStatus::inPrivate) continue;
         if (!MmsIsVolumeUsed(volume.name)) (void)MmsUpdateInvEntry(library, volume.name, MmsMakeScratch);
     }
     return mmsOk;

@@ -164,17 +164,11 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
     return mmsTold;
 }
 
-static void makePrivate(LibVolume& row)
-{
-    row.status = LibVolumeStatus::inPrivate;
-    row.statusBefore = static_cast<std::uint32_t>(LibVolumeStatus::scratch);
-}
-
 // The first one is chosen before there is a drive.
 static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
 {
     for (;;) {
-        MmsRc rc = begin(one, makePrivate);
+        MmsRc rc = begin(one, MmsMakePrivate);
         if (!rc) rc = load(one);
         if (!rc) return mmsOk;
         if (one.isStuck) return mmsFailed;
@@ -281,6 +275,12 @@ void MmsDismountByRobot(MmsDrive& drive, const std::string& volume)
     MmsVolReservation::endKept(library, volume);
     MmsCountMounted(library, -1);
     if (isHome) robot->afterUse(drive);
+}
+
+void MmsMakePrivate(LibVolume& row)
+{
+    row.status = LibVolumeStatus::inPrivate;
+    row.statusBefore = static_cast<std::uint32_t>(LibVolumeStatus::scratch);
 }
 
 void MmsMakeScratch(LibVolume& row)

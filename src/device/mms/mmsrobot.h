@@ -129,3 +129,4 @@ private:
 
 // What a row says of a scratch volume.
 void MmsMakeScratch(LibVolume& row);
+void MmsMakePrivate(LibVolume& row); // from scratch

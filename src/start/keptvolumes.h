@@ -1,0 +1,16 @@
+// Volumes that hold what the database does not know: dumps that start modes have written, and whatever is newer than
+// the state to which it was restored. They stand in a file until the next start enters them in the volume history.
+// There all but exports count as dumps, so that nobody writes over them until somebody deletes these entries.
+#pragma once
+
+#include <string>
+#include <vector>
+
+struct StartRequest;
+struct VolHistRow;
+
+// False after a message.
+[[nodiscard]] bool keepVolumes(const std::vector<VolHistRow>& entries); // of a file of the history
+[[nodiscard]] bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>& volumes);
+
+int startKeptVolumes(const StartRequest&);
