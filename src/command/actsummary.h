@@ -3,8 +3,8 @@
 
 #include "command/admtables.h"
 
-// With this moment as its end, in a transaction of its own; what goes wrong is told, and harms nobody. Nothing happens
-// while the summary is off.
+// In a transaction of its own; without an end it has ended now. What goes wrong is told, and harms nobody. Nothing
+// happens while the summary is off.
 void admInsertActivitySummary(ActivitySummary summary);
 
 // The one with this number that began then. TbRc: tbNotFound.

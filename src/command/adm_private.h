@@ -43,6 +43,28 @@ template <typename Entry>
     return admOk;
 }
 
+// Wrong passwords count also without room to write that: then the directory alone has them, until the row changes. Both
+// are for whoever has locked the name.
+template <typename To, typename From> void admCopyMistakes(To& to, const From& from)
+{
+    to.badPasswords = from.badPasswords;
+    to.lockedUntil = from.lockedUntil;
+}
+template <typename Entry, typename Row> void admReadMistakes(const Directory<Entry>& directory, Row& row)
+{
+    if (const auto known = directory.find(row.name)) admCopyMistakes(row, *known);
+}
+template <typename Entry, typename Row>
+[[nodiscard]] AdmAnswer admKeepMistakes(Directory<Entry>& directory, const Row& row, AdmAnswer written)
+{
+    const auto known = directory.find(row.name);
+    if (!written || admNoted(written) || !known) return written;
+    const auto changed = std::make_shared<Entry>(*known);
+    admCopyMistakes(*changed, row);
+    directory.show(row.name, changed);
+    return written;
+}
+
 // Texts of peers and people are cut to the room that a row has for them.
 inline std::string admCut(std::string_view text, std::size_t most) { return std::string(text.substr(0, most)); }
 

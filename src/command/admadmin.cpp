@@ -80,7 +80,8 @@ static AdmAnswer noteSignOn(std::string_view name)
         if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
         admin.lastAccess = LocalDate();
         admin.badPasswords = 0;
-        return admUpdateAdmin(txn, admin, &Administrator::lastAccess, &Administrator::badPasswords);
+        return admKeepMistakes(adminDirectory, admin,
+                               admUpdateAdmin(txn, admin, &Administrator::lastAccess, &Administrator::badPasswords));
     });
 }
 
@@ -96,6 +97,7 @@ static AdmAnswer countWrongPassword(tmTxnDesc* txn, std::string_view name, Wrong
 {
     Administrator admin;
     if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
+    admReadMistakes(adminDirectory, admin);
     const bool isCounted = admCountMistake(admin.badPasswords, admin.lockedUntil);
     wrong.count = admin.badPasswords;
     const int limit = admGetSettings().invalidPasswordLimit;
@@ -105,7 +107,8 @@ static AdmAnswer countWrongPassword(tmTxnDesc* txn, std::string_view name, Wrong
         if (wrong.locksNow) admin.lockedUntil = admLockEnd();
     }
     if (!isCounted && !wrong.locksNow) return admOk;
-    return admUpdateAdmin(txn, admin, &Administrator::badPasswords, &Administrator::lockedUntil);
+    return admKeepMistakes(adminDirectory, admin,
+                           admUpdateAdmin(txn, admin, &Administrator::badPasswords, &Administrator::lockedUntil));
 }
 
 // Slows down whoever guesses. A few at a time: each holds a thread, and there can be any number of them.
@@ -122,7 +125,7 @@ static AdmAnswer noteWrongPassword(std::string_view name)
 {
     WrongPassword wrong;
     const AdmAnswer answer = admInTxn(HERE, [&](tmTxnDesc* txn) { return countWrongPassword(txn, name, wrong); });
-    if (answer) return answer;
+    if (admNoted(answer)) return answer;
     if (wrong.locksNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, admLockMinutes, wrong.count);
     if (wrong.isLast) pauseGuesser();
     return admOk;

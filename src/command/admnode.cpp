@@ -132,9 +132,10 @@ static AdmAnswer noteSignOn(std::string_view name, const SignOnNote& note)
         node.clientRelease = note.level.release;
         node.clientLevel = note.level.level;
         node.clientSublevel = note.level.sublevel;
-        return admUpdateNode(txn, node, &Node::lastAccess, &Node::badPasswords, &Node::cancelledOwner, &Node::platform,
-                             &Node::osLevel, &Node::clientVersion, &Node::clientRelease, &Node::clientLevel,
-                             &Node::clientSublevel);
+        const AdmAnswer answer = admUpdateNode(txn, node, &Node::lastAccess, &Node::badPasswords, &Node::cancelledOwner,
+                                               &Node::platform, &Node::osLevel, &Node::clientVersion,
+                                               &Node::clientRelease, &Node::clientLevel, &Node::clientSublevel);
+        return admKeepMistakes(nodeDirectory, node, answer);
     });
 }
 
@@ -146,14 +147,16 @@ static AdmAnswer noteWrongPassword(std::string_view name)
     const AdmAnswer answer = admInTxn(HERE, [&](tmTxnDesc* txn) {
         Node node;
         if (const AdmAnswer failed = admLockNode(txn, name, node)) return failed;
+        admReadMistakes(nodeDirectory, node);
         const bool isCounted = admCountMistake(node.badPasswords, node.lockedUntil);
         count = node.badPasswords;
         isLockedNow = !admIsLocked(node) && limit && count >= limit;
         if (isLockedNow) node.lockedUntil = admLockEnd();
-        return isCounted || isLockedNow ? admUpdateNode(txn, node, &Node::badPasswords, &Node::lockedUntil) : admOk;
+        if (!isCounted && !isLockedNow) return admOk;
+        return admKeepMistakes(nodeDirectory, node, admUpdateNode(txn, node, &Node::badPasswords, &Node::lockedUntil));
     });
-    if (!answer && isLockedNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, admLockMinutes, count);
-    return answer;
+    if (!admNoted(answer) && isLockedNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, admLockMinutes, count);
+    return admNoted(answer);
 }
 
 AdmAnswer admUpdateNodeSignOn(std::string_view name, const SignOnNote& note, bool success)

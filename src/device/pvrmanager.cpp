@@ -300,7 +300,8 @@ int pvrMgrAcquireMountPoint(const std::string& client, const LibShareClass& of, 
     const std::vector<DevClassPointer> classes(wanted.inputs + wanted.outputs, devClass);
     std::vector<PvrMountPoint> acquired;
     const PvrRank rank = wanted.priority ? static_cast<PvrRank>(wanted.priority) : PvrRank::process;
-    const PvrRc rc = PvrMountPoint::acquireAll(classes, rank, wanted.waits, acquired);
+    MediaNote note({MediaState::mountPointWait, {}, devClass->name});
+    const PvrRc rc = PvrMountPoint::acquireAll(classes, rank, wanted.waits, acquired, &note);
     if (rc) return rc == pvrCancelled ? pvrMgrCancelled : rc == pvrNoMountPoint ? pvrMgrNoDrives : pvrMgrRefused;
     const Locked lock(mutex);
     for (PvrMountPoint& mountPoint : acquired) {
@@ -377,6 +378,7 @@ static int mount(Lent& one, const std::string& owner, const std::vector<std::str
     mount.owner = owner;
     mount.drives = drives;
     MmsDrive drive;
+    const MediaNote note({mount.writes ? MediaState::outputMountWait : MediaState::inputMountWait, {}, mount.volume});
     if (const MmsRc rc = MmsMountVolume(mount, drive)) return answerOf(rc);
     MmsRc rc = MmsAcquireSharedLibVol(library, mount.volume, owner);
     if (rc == mmsOwnerRefused) outMountMsgf(MMS_VOLUME_IN_OTHER_CATEGORY, mount.volume, library);

@@ -56,8 +56,10 @@ ImRc imInsertLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_vi
     return imOk;
 }
 
-static ImRc fetch(tmTxnDesc* txn, const ImTextOwner& owner, std::uint64_t number, std::string& text)
+ImRc imFindLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text)
 {
+    const std::uint64_t number = numberOf(text);
+    if (!number) return imOk;
     text.clear();
     int rc;
     bool isThere = false;
@@ -65,16 +67,17 @@ static ImRc fetch(tmTxnDesc* txn, const ImTextOwner& owner, std::uint64_t number
         text += piece.data;
         isThere = true;
     }
-    if (rc || isThere) return imTableRc(HERE, rc, DIAG_TB_FETCH, longTexts);
-    outDiagf(HERE, "ImFetchLongObject: No record found in Long.Objects for nodeId=%u, fsId=%u, type=%d, unique=%s",
-             owner.node, owner.fs, static_cast<int>(owner.kind), imFormatId(number).c_str());
-    return imInternal;
+    return rc || isThere ? imTableRc(HERE, rc, DIAG_TB_FETCH, longTexts) : imNotFound;
 }
 
 ImRc ImFetchLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text)
 {
     const std::uint64_t number = numberOf(text);
-    return number ? fetch(txn, owner, number, text) : imOk;
+    const ImRc rc = imFindLongObject(txn, owner, text);
+    if (rc != imNotFound) return rc;
+    outDiagf(HERE, "ImFetchLongObject: No record found in Long.Objects for nodeId=%u, fsId=%u, type=%d, unique=%s",
+             owner.node, owner.fs, static_cast<int>(owner.kind), imFormatId(number).c_str());
+    return imInternal;
 }
 
 ImRc imFindMatchingLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text, std::string& reference)

@@ -25,4 +25,6 @@ bool imLooksLikeLongObject(std::string_view text);
                                             std::string& reference); // imNotFound
 // Puts the text in place of its reference; others stay. A reference that leads to nothing is an error.
 [[nodiscard]] ImRc ImFetchLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
+// The same where it may lead to nothing, which nobody is told of: imNotFound.
+[[nodiscard]] ImRc imFindLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
 [[nodiscard]] ImRc DeleteLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view reference);

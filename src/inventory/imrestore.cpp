@@ -58,8 +58,8 @@ public:
     {
     }
 
-    // Gives the session the next batch. imEnd, imCancelled.
-    ImRc take(const ImRestoreShare& holder, bool isFirst, const std::function<bool()>& hasSessionEnded, Batch& batch);
+    // Gives the session the next batch; null: it would have to wait for others. imEnd, imCancelled.
+    ImRc take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded, Batch& batch);
     // As if the session had sent all that it has taken.
     ImRc record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches);
     void handBack(const ImRestoreShare& holder);
@@ -437,11 +437,10 @@ ImRc ImRestore::read(const ImRestoreShare& holder, ImRestoreReader& reader, Batc
     return rc;
 }
 
-ImRc ImRestore::take(const ImRestoreShare& holder, bool isFirst, const std::function<bool()>& hasSessionEnded,
+ImRc ImRestore::take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded,
                      Batch& batch)
 {
     static constexpr std::uint64_t lead = 8; // so far ahead is the search that few volumes are read again
-    const auto isOthers = [&holder](const Batch& each) { return each->holder != &holder; };
     const Locked lock(mutex);
     for (;;) {
         if (isGivenUp || hasSessionEnded()) return imCancelled;
@@ -461,10 +460,12 @@ ImRc ImRestore::take(const ImRestoreShare& holder, bool isFirst, const std::func
             const XLatchHeld latch(searching, mutex, HERE);
             const Unlocked unlocked(mutex);
             if (const ImRc rc = search()) return rc;
-        } else if (isSearched() &&
-                   !(isFirst && (list.hasMore() || std::any_of(unsent.begin(), unsent.end(), isOthers))))
+        } else if (isSearched() && unsent.empty() && !list.hasMore()) {
             return imEnd;
-        else {
+        } else if (isSearched() && !mayWait) {
+            batch = nullptr;
+            return imOk;
+        } else {
             changed.wait(mutex);
             continue;
         }
@@ -541,12 +542,11 @@ std::uint16_t ImRestore::takeNewVolumes()
     return static_cast<std::uint16_t>(count - std::exchange(toldVolumes, count));
 }
 
-ImRestoreShare::ImRestoreShare(std::shared_ptr<ImRestore> restore, std::function<bool()> hasSessionEnded)
-    : restore(std::move(restore)), hasSessionEnded(std::move(hasSessionEnded)), isFirst([this] {
-          const Locked lock(this->restore->mutex);
-          return this->restore->sessions++ == 0;
-      }())
+ImRestoreShare::ImRestoreShare(std::shared_ptr<ImRestore> joined, std::function<bool()> hasSessionEnded)
+    : restore(std::move(joined)), hasSessionEnded(std::move(hasSessionEnded))
 {
+    const Locked lock(restore->mutex);
+    restore->sessions++;
 }
 
 Date ImRestoreShare::stamp() const { return restore->row.stamp; }
@@ -556,7 +556,10 @@ ImRc ImRestoreShare::next(const ImRestoreObject*& object)
 {
     if (batches.empty() || batches.back()->taken == batches.back()->objects.size()) {
         Batch batch;
-        if (const ImRc rc = restore->take(*this, isFirst, hasSessionEnded, batch)) return rc;
+        object = nullptr;
+        const ImRc rc = restore->take(*this, mayWait, hasSessionEnded, batch);
+        mayWait = !batch;
+        if (rc || !batch) return rc;
         batches.push_back(std::move(batch));
     }
     object = &batches.back()->objects[batches.back()->taken++];

@@ -17,7 +17,8 @@
 // Each has a row: a running one with the number of its session, an interrupted one with a negative number. Patterns and
 // options that are too long for the row stand elsewhere.
 inline bool imIsRestoreRunning(const RestoreSession& row) { return row.number >= 0 || row.fromActive || row.sinkCount; }
-[[nodiscard]] ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row); // puts them in place of their references
+// Puts them in place of their references. imNotFound: the restore has ended since the row was read.
+[[nodiscard]] ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row);
 
 struct ImRestoreClient { // a session's node, and its user; empty: all of them
     std::uint32_t node = 0;
@@ -40,7 +41,7 @@ struct ImRestoreClient { // a session's node, and its user; empty: all of them
 void imPurgeExpiredRestores();
 
 // Before backups of these names are replaced or go away; without names those of the whole filespace. imLockConflict: a
-// restore needs them.
+// restore of the node itself needs them.
 [[nodiscard]] ImRc imDeleteRestartableRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs,
                                                const StoredNames* names = nullptr);
 
@@ -62,8 +63,9 @@ public:
 
     Date stamp() const;
     std::uint16_t takeNewVolumes(); // sequential ones that it needs, and of which no session's client knows
-    // The object stays until the next call. imEnd: all is sent, also what others had to send if this is the first
-    // session; imCancelled.
+    // The object stays until the next call. Null: the next call waits for what others may leave to it, so that the
+    // session commits what it has sent, and lays down what others may wait for. imEnd: all is sent, by whomever;
+    // imCancelled.
     [[nodiscard]] ImRc next(const ImRestoreObject*& object);
 
     // When the transaction commits, everything up to the last object is sent; the second one says that it has.
@@ -74,7 +76,7 @@ public:
 private:
     const std::shared_ptr<class ImRestore> restore;
     const std::function<bool()> hasSessionEnded;
-    const bool isFirst;
+    bool mayWait = false;
     std::vector<std::shared_ptr<struct ImRestoreBatch>> batches{}; // since the last commit
 };
 void imWakeRestores(); // after a session has ended

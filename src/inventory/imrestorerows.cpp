@@ -4,6 +4,7 @@
 #include "inventory/im_private.h"
 #include "inventory/imlongtext.h"
 #include "inventory/imrestorelist.h"
+#include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/pattern.h"
 #include "output/outmsg.h"
@@ -48,9 +49,15 @@ static ImRc storeNames(tmTxnDesc* txn, RestoreSession& row)
 
 ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row)
 {
-    ImRc rc = ImFetchLongObject(txn, ownerOf(row, ImLongText::restoreHigh), row.high);
-    if (!rc) rc = ImFetchLongObject(txn, ownerOf(row, ImLongText::restoreLow), row.low);
-    return rc ? rc : ImFetchLongObject(txn, ownerOf(row, ImLongText::restoreOptions), row.options);
+    RestoreSession stored = row;
+    ImRc rc = imFindLongObject(txn, ownerOf(row, ImLongText::restoreHigh), row.high);
+    if (!rc) rc = imFindLongObject(txn, ownerOf(row, ImLongText::restoreLow), row.low);
+    if (!rc) rc = imFindLongObject(txn, ownerOf(row, ImLongText::restoreOptions), row.options);
+    if (rc != imNotFound) return rc;
+    const int found = restoreSessions.fetch(txn, stored);
+    if (found == tbNotFound || (!found && stored.stamp != row.stamp)) return imNotFound;
+    outDiagf(HERE, "The texts of restore %s are missing.", DateTimeStr(row.stamp).c_str());
+    return imInternal;
 }
 
 static ImRc removeName(tmTxnDesc* txn, const RestoreSession& removed, ImLongText kind,
@@ -215,7 +222,8 @@ void imPurgeExpiredRestores()
 }
 
 // Asked for each backup: mostly one look tells that there is none. The caller's transaction goes on to lock filespaces,
-// so that it must not lock the restores itself. One that ends meanwhile has no texts any more.
+// so that it must not lock the restores itself. Those of other nodes do without what the owner changes: he does not see
+// them, and could not end them.
 ImRc imDeleteRestartableRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames* names)
 {
     RestoreSession any;
@@ -223,12 +231,12 @@ ImRc imDeleteRestartableRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32
     if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     bool hasExpired = false;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc, node, fs)) {
-        RestoreSession full = row, stored = row;
+        if (row.sessionNode != node) continue;
+        RestoreSession full = row;
         full.options.clear();
-        if (const ImRc failed = imFetchRestoreTexts(txn, full)) {
-            if (restoreSessions.fetch(txn, stored) == tbNotFound) continue;
-            return failed;
-        }
+        const ImRc failed = imFetchRestoreTexts(txn, full);
+        if (failed == imNotFound) continue;
+        if (failed) return failed;
         if (names && !(MatchPattern(names->high, full.high) && MatchPattern(names->low, full.low))) continue;
         if (!isExpired(row)) return imLockConflict;
         hasExpired = true;

@@ -219,11 +219,15 @@ static int SmDoRestoreQry(NodeSession& node, const Verb& verb)
         if (restore.sessionNode == sess.nodeId && isOwn && fits) found.push_back(restore);
     }
     if (rc) return nodeReasonOf(node, imInternal);
+    int told = nodeNotFound;
     for (RestoreSession& restore : found) {
-        if (const ImRc failed = imFetchRestoreTexts(*node.txn, restore)) return nodeReasonOf(node, failed);
+        const ImRc failed = imFetchRestoreTexts(*node.txn, restore);
+        if (failed == imNotFound) continue;
+        if (failed) return nodeReasonOf(node, failed);
         if (const int reason = sendRestore(node, restore)) return reason;
+        told = nodeOk;
     }
-    return found.empty() ? nodeNotFound : nodeOk;
+    return told;
 }
 
 static const NodeVerbs verbs{

@@ -1,5 +1,6 @@
 // One object after the other. What is wrong with one of them, the client learns in its place, and it gets the others.
 // How far it is lasts only with what the client has confirmed.
+#include "device/pvr.h"
 #include "inventory/imaccess.h"
 #include "inventory/imfs.h"
 #include "messages/inventory.h"
@@ -213,7 +214,10 @@ int RestoreTransfer::commit()
 
 int RestoreTransfer::endGroup()
 {
-    if (!group) return nodeOk;
+    if (!group) { // all that it had taken is gone since
+        share.hasCommitted();
+        return nodeOk;
+    }
     int rc = nodeEndRestored(node);
     if (!rc) rc = commit();
     group.reset();
@@ -305,6 +309,13 @@ int RestoreTransfer::run()
 {
     ImRc rc;
     while (!(rc = share.next(object))) {
+        if (!object) {
+            const int reason = endGroup();
+            if (node.storage) bfEndRtrv(*node.storage);
+            PvrKeep::giveUp(); // the others may be waiting for its drive
+            if (reason) return reason;
+            continue;
+        }
         const ImRc gone = isAvailable();
         if (gone == imNotFound || gone == imNotAuthorized) continue;
         int reason = nodeReasonOf(node, gone);
@@ -315,8 +326,7 @@ int RestoreTransfer::run()
         if (!reason && isFull()) reason = endGroup();
         if (reason) return reason;
     }
-    if (rc == imEnd) return endGroup();
-    return rc == imCancelled ? nodeInternal : nodeReasonOf(node, rc);
+    return rc == imEnd ? nodeOk : rc == imCancelled ? nodeInternal : nodeReasonOf(node, rc);
 }
 } // namespace
 

@@ -158,13 +158,13 @@ static int sendEnd(NodeSession& node, std::uint64_t id, int reason)
     return nodeSend(node, end);
 }
 
-static void count(NodeSession& node, const NodeObjectRequest& request, std::uint64_t bytes)
+static void count(NodeSession& node, const NodeObjectRequest& request, bool isWhole, std::uint64_t bytes)
 {
     const Locked lock(node.sess.mutex);
     ObjectCounts& counts = request.repository == ofArchives  ? node.sess.archive
                            : request.repository == ofBackups ? node.sess.backup
                                                              : node.sess.spaceManaged;
-    counts.out++;
+    counts.out += isWhole;
     counts.bytesOut += bytes;
 }
 
@@ -181,7 +181,7 @@ int nodeSendObject(NodeSession& node, const NodeObjectRequest& request, std::uin
     const bool isPart = request.isPartial && (range.offset || range.length);
     if (!reason) reason = SmRetrieveBitfile(node, {id, range, isPart, request.mountWait});
     if (reason < 0 || (isFramed && sendEnd(node, id, reason) < 0)) return nodeSessionLost;
-    count(node, request, node.sess.objectBytes - before);
+    count(node, request, !reason, node.sess.objectBytes - before);
     if (!reason) SmReportObjRestored(node, id);
     return nodeOk;
 }

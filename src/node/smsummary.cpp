@@ -106,11 +106,12 @@ static ActivitySummary rowOf(const SESSDESC& sess, const SessionTotals& totals, 
 }
 
 // The sessions of one client work at the same time, so their waits and counts belong together.
-static bool writeClientWork(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind)
+static void addClientWork(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind,
+                          std::vector<ActivitySummary>& rows)
 {
     const ObjectReport& report = sess.reports.*kind.report;
     const Work work = workIn(totals.*kind.ofAll, kind);
-    if (!report.isGiven || (!work.bytes && !work.failed)) return false;
+    if (!report.isGiven || (!work.bytes && !work.failed)) return;
     ActivitySummary row = rowOf(sess, totals, kind);
     row.examined = report.examined;
     row.affected = report.affected;
@@ -119,30 +120,29 @@ static bool writeClientWork(const SESSDESC& sess, const SessionTotals& totals, c
     row.commWaitSeconds = seconds(totals.commWaitMs);
     row.mediaWaitSeconds = seconds(totals.mediaWaitMs);
     row.processes = totals.sessions;
-    admInsertActivitySummary(std::move(row));
-    return true;
+    rows.push_back(std::move(row));
 }
 
-static bool writeSpaceWork(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind)
+static void addSpaceWork(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind,
+                         std::vector<ActivitySummary>& rows)
 {
     const std::uint32_t objects = workIn(sess.*kind.ofSession, kind).objects;
-    if (!(sess.reports.*kind.report).isGiven && (!objects || !sess.agentName.empty())) return false;
+    if (!(sess.reports.*kind.report).isGiven && (!objects || !sess.agentName.empty())) return;
     ActivitySummary row = rowOf(sess, totals, kind);
     row.examined = row.affected = objects;
     row.idleSeconds = seconds(sess.idleWaitMs);
     row.commWaitSeconds = seconds(sess.commWaitMs);
     row.mediaWaitSeconds = seconds(mediaWaitedMs({.session = sess.sessNum}));
     row.processes = 1;
-    admInsertActivitySummary(std::move(row));
-    return true;
+    rows.push_back(std::move(row));
 }
 
-static bool writeRows(const SESSDESC& sess, const SessionTotals& totals)
+static std::vector<ActivitySummary> rowsOf(const SESSDESC& sess, const SessionTotals& totals)
 {
-    bool isWritten = false;
-    for (const WorkKind& kind : clientWork) isWritten |= writeClientWork(sess, totals, kind);
-    for (const WorkKind& kind : spaceWork) isWritten |= writeSpaceWork(sess, totals, kind);
-    return isWritten;
+    std::vector<ActivitySummary> rows;
+    for (const WorkKind& kind : clientWork) addClientWork(sess, totals, kind, rows);
+    for (const WorkKind& kind : spaceWork) addSpaceWork(sess, totals, kind, rows);
+    return rows;
 }
 
 // ---- Begin and end of a session ------------------------------------------------------------------------------------
@@ -172,6 +172,13 @@ static void noteAtNode(const SESSDESC& sess, const SessionTotals& totals)
                                               .mediaMs = totals.mediaWaitMs});
 }
 
+// What all sessions have done, where no client has told that.
+static void reportAll(SESSDESC& sess, const SessionTotals& totals)
+{
+    if (isReported(sess, clientWork)) return;
+    for (const WorkKind& kind : clientWork) reportWork(sess, kind, workIn(totals.*kind.ofAll, kind));
+}
+
 void SmWriteSessionSummary(SESSDESC& sess)
 {
     if (admIsAccountingOn()) psWriteAccountingRecord(sess, entityOf(sess));
@@ -182,11 +189,13 @@ void SmWriteSessionSummary(SESSDESC& sess)
     }
     SessionTotals totals;
     if (!smAwaitAffinityCluster(sess, isReported(sess, clientWork) || isReported(sess, spaceWork), totals)) return;
-    if (smHasEnded(sess) && !isReported(sess, clientWork)) // its client had no time to tell what all have done
-        for (const WorkKind& kind : clientWork) reportWork(sess, kind, workIn(totals.*kind.ofAll, kind));
-    if (writeRows(sess, totals) || !movedClientData(totals))
-        SmDeleteAffinityCluster(sess);
-    else
-        smReturnAffinityTotals(sess, totals); // a later session of the client may tell what the data was
+    if (smHasEnded(sess)) reportAll(sess, totals); // its client had no time to
     if (isReported(sess, clientWork)) noteAtNode(sess, totals);
+    std::vector<ActivitySummary> rows = rowsOf(sess, totals);
+    if (rows.empty() && movedClientData(totals)) { // a later session of the client may tell what the data was
+        reportAll(sess, totals);
+        return smReturnAffinityTotals(sess, totals, rowsOf(sess, totals));
+    }
+    for (ActivitySummary& row : rows) admInsertActivitySummary(std::move(row));
+    SmDeleteAffinityCluster(sess);
 }

@@ -220,6 +220,15 @@ std::string TlsConnection::read(std::span<std::byte> buffer, std::size_t& got)
     });
 }
 
+std::size_t TlsConnection::readNow(std::span<std::byte> buffer)
+{
+    std::size_t got = 0;
+    const Locked lock(mutex);
+    ERR_clear_error();
+    if (connection) SSL_read_ex(connection.get(), buffer.data(), buffer.size(), &got);
+    return got;
+}
+
 std::string TlsConnection::write(std::span<const std::byte> data)
 {
     std::string error;

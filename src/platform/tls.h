@@ -59,6 +59,7 @@ public:
 
     // Waits until some bytes are there; 0: the other side has said that no more will come.
     [[nodiscard]] std::string read(std::span<std::byte> buffer, std::size_t& got);
+    std::size_t readNow(std::span<std::byte> buffer); // what has come already; 0: nothing, or the next read tells more
     [[nodiscard]] std::string write(std::span<const std::byte> data); // all of it
     void shutdown();                                                  // says that no more will come; never waits
 

@@ -3,6 +3,7 @@
 
 #include "command/admdate.h"
 #include "command/admdirectory.h"
+#include "db/tmwaits.h"
 #include "kernel/pkthread.h"
 #include "messages/schedule.h"
 #include "output/outmsg.h"
@@ -68,6 +69,13 @@ static void tell(outStreamDesc* out, const AwaitedEvent& awaited, std::uint32_t 
         outTextf(out, CS_WAITSCHED_PROCESSED, name, awaited.domain, awaited.schedule, result);
 }
 
+// By an administrator who is still there. Nothing is sent to him meanwhile, which would tell that he has gone.
+static bool isAwaited()
+{
+    const Session sess = smFindSession(pkGetThreadContext().session);
+    return !tmIsUnwanted() && (!sess || sess->connection->hasPeer());
+}
+
 int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, outStreamDesc* out)
 {
     static constexpr std::uint32_t oftenMs = 1000;
@@ -77,7 +85,7 @@ int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, outStreamDe
             std::optional<std::int32_t> result;
             Date leftSince{};
             while (!(result = resultOf(awaited, node, leftSince)))
-                if (pkDelayThread(oftenMs)) return highest;
+                if (pkDelayThread(oftenMs) || !isAwaited()) return highest;
             tell(out, awaited, node, *result);
             highest = std::max(highest, *result);
         }

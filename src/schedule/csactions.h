@@ -10,7 +10,8 @@
 [[nodiscard]] AdmAnswer csNextActionName(std::string& name); // never given out before
 Schedule csMakeAction(const std::string& domain);            // with the times that such schedules have
 
-// Waits until each node has used its window or missed it, or the server halts. The highest return code that one told.
+// Waits until each node has used its window or missed it, or nobody wants to know any more. The highest return code
+// that one told.
 struct AwaitedEvent {
     std::string domain{}, schedule{};
     Date start{};

@@ -1,12 +1,13 @@
 // The table of affinity clusters. An id is taken from the moment at which a session gets it, so that no other client
 // can get the same one before the session joins. A cluster outlives its sessions, since the client may open another one
-// for the same run; those that nobody has used for a week are given up.
+// for the same run; when nobody has used it for an hour, the run is over.
 #include "session/smaffinity.h"
 
 #include <algorithm>
 #include <map>
 #include <utility>
 
+#include "command/actsummary.h"
 #include "command/admadmin.h"
 #include "kernel/format.h"
 #include "kernel/strings.h"
@@ -26,6 +27,7 @@ struct AffinityCluster {
     std::string schedule;
     Date scheduleDate;
     SessionTotals totals;
+    std::vector<ActivitySummary> summary; // if no later session tells more
 };
 
 struct AffinityTable {
@@ -52,32 +54,27 @@ struct AffinityTable {
         return 0;
     }
     void leave(AffinityCluster& cluster, const SESSDESC& sess) REQUIRES(mutex);
-    void deleteStale() REQUIRES(mutex);
 };
 } // namespace
 static AffinityTable table;
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
 
-void AffinityTable::deleteStale()
-{
-    constexpr int mostDays = 7;
-    const Date now = LocalDate();
-    std::erase_if(clusters, [now](const auto& entry) {
-        const AffinityCluster& cluster = entry.second;
-        const bool isStale =
-            cluster.members.empty() && cluster.lastUsed < now && DaysBetween(now, cluster.lastUsed) > mostDays;
-        if (isStale)
-            outDiagf(HERE, "Statistics of sessions of node %s are given up: nobody used them since %s.~",
-                     cluster.nodeName.c_str(), DateTimeStr(cluster.lastUsed).c_str());
-        return isStale;
-    });
-}
-
 void SmDeleteStaleAffinityClusters()
 {
-    const Locked locked(table.mutex);
-    table.deleteStale();
+    constexpr int mostSeconds = 3600;
+    const Date now = LocalDate();
+    std::vector<ActivitySummary> summary;
+    {
+        const Locked locked(table.mutex);
+        std::erase_if(table.clusters, [&](const auto& entry) {
+            const AffinityCluster& cluster = entry.second;
+            const bool isOver = cluster.members.empty() && AddSeconds(cluster.lastUsed, mostSeconds) <= now;
+            if (isOver) summary.insert(summary.end(), cluster.summary.begin(), cluster.summary.end());
+            return isOver;
+        });
+    }
+    for (ActivitySummary& row : summary) admInsertActivitySummary(std::move(row));
 }
 
 static AffinityCluster newCluster(const SESSDESC& sess)
@@ -94,10 +91,6 @@ int SmNewAffinityId(SESSDESC& sess)
     constexpr int allTaken = 22;
     const Locked locked(table.mutex);
     sess.affinityId = table.freeId();
-    if (sess.affinityId == 0) {
-        table.deleteStale();
-        sess.affinityId = table.freeId();
-    }
     if (sess.affinityId == 0) return allTaken;
     table.clusters.emplace(sess.affinityId, newCluster(sess));
     TRACE(ACCNT, "session %u gets the affinity id %u", sess.sessNum, sess.affinityId);
@@ -232,6 +225,7 @@ bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals
     while (cluster->members.size() > 1 && sess.termReason != TermReason::cancelled)
         table.workersDone.wait(table.mutex);                           // nobody deletes one with members
     totals = std::exchange(cluster->totals, {.started = LocalDate()}); // the client may open the next one at once
+    cluster->summary.clear();
     return true;
 }
 
@@ -241,13 +235,16 @@ static const bool isWoken = (smAtAbort([](SESSDESC&) {
                              }),
                              true);
 
-void smReturnAffinityTotals(SESSDESC& sess, const SessionTotals& totals)
+void smReturnAffinityTotals(SESSDESC& sess, const SessionTotals& totals, std::vector<ActivitySummary> summary)
 {
     const Locked locked(table.mutex);
     AffinityCluster* const cluster = table.findOwn(sess);
     if (!cluster) return;
     cluster->totals.started = totals.started;
     add(cluster->totals, totals);
+    cluster->summary = std::move(summary);
+    for (ActivitySummary& row : cluster->summary) row.end = LocalDate();
+    cluster->lastUsed = LocalDate();
     table.leave(*cluster, sess);
 }
 

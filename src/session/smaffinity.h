@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 
+#include "command/admtables.h"
 #include "command/command.h"
 #include "session/session.h"
 
@@ -28,10 +29,11 @@ void smShareSchedule(const SESSDESC& sess); // that it carries out now, with tho
 int SmAddSessionStatsToCluster(SESSDESC& sess); // 0, or -1: it is in no cluster
 // The last one is the master in any case. False: it is not, or another one is already; then it has left the cluster.
 bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals);
-void smReturnAffinityTotals(SESSDESC& sess, const SessionTotals& totals);
+// The summary is written as it stands unless a later session takes the totals soon.
+void smReturnAffinityTotals(SESSDESC& sess, const SessionTotals& totals, std::vector<ActivitySummary> summary);
 void SmDeleteAffinityCluster(SESSDESC& sess);  // leaves it, and ends it unless the client has opened another session
 int SmValidateAffinityCluster(SESSDESC& sess); // leaves; 0, or -1: it was in none
 void smLeaveAffinityCluster(SESSDESC& sess);   // at each session's end
 
-void SmDeleteStaleAffinityClusters();
+void SmDeleteStaleAffinityClusters(); // for each pass of the monitor
 AdmRc SmShowAffinityClusters(admCmdDesc& cmd);

@@ -128,7 +128,8 @@ static void endOwnersInTheWay()
 
 static std::vector<void (*)()>& passRoutines()
 {
-    static std::vector<void (*)()> routines{endOwnersInTheWay}; // filled before the start
+    // Filled before the start.
+    static std::vector<void (*)()> routines{endOwnersInTheWay, SmDeleteStaleAffinityClusters};
     return routines;
 }
 

@@ -69,16 +69,34 @@ TEST_F(Nodes, WhatARegisteredNodeLeavesBehindOutlastsARestart)
     EXPECT_FALSE(open.lastSessionCancelled); // told once
 }
 
-TEST_F(Nodes, AFullLogKeepsNobodyOut)
+TEST_F(Nodes, AFullLogKeepsNobodyOutWhoKnowsHisPassword)
 {
     ASSERT_EQ(enroll("ann"), admOk);
+    ASSERT_EQ(commit([](tmTxnDesc* txn) {
+                  ServerSettings settings;
+                  if (const AdmAnswer answer = admGetSettingsForChange(txn, settings)) return answer;
+                  settings.invalidPasswordLimit = 2;
+                  return admChangeSettings(txn, settings);
+              }),
+              admOk);
     ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterAdmin(txn, {.name = "JOE", .password = "joes"}); }), admOk);
     for (unsigned pass = 1; pass <= 1000; pass++) pointFail("db.log.grant", 1, pass);
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admNoLogSpace);
     EXPECT_EQ(admUpdateNodeSignOn("ANN", {}, true), admOk);
     EXPECT_EQ(SetNodeConv("ANN", 2), admOk);
-    EXPECT_EQ(admUpdateAdminSignOn("JOE", true), admOk);
+    NodeOpen node;
+    AdminOpen admin;
+    for (const bool isRight : {false, true, false, false}) { // two in a row
+        EXPECT_EQ(admOpenNode("ANN", "Linux", 1, node), admOk);
+        EXPECT_EQ(admOpenAdmin("JOE", admin), admOk);
+        EXPECT_EQ(admUpdateNodeSignOn("ANN", {}, isRight), admOk);
+        EXPECT_EQ(admUpdateAdminSignOn("JOE", isRight), admOk);
+    }
+    EXPECT_EQ(admOpenNode("ANN", "Linux", 1, node), admNodeLocked);
+    EXPECT_EQ(admOpenAdmin("JOE", admin), admAdminLocked);
     pointsForget();
+    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admOk);
+    EXPECT_EQ(admOpenNode("ANN", "Linux", 1, node), admOk) << "the row tells again";
 }
 
 TEST_F(Nodes, RegistrationRefusesWhatCannotBeANode)

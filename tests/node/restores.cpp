@@ -43,6 +43,7 @@ public:
     {
         return send(std::move(request)) ? goOn(transactions) : -1;
     }
+    bool confirm() { return send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1)); }
     int goOn(unsigned transactions = UINT_MAX)
     {
         std::string name;
@@ -311,7 +312,7 @@ TEST_F(NodeRestores, AreNotCompleteBecauseTheirFilespaceIsToBeDeleted)
     RestoreClient ann(server.connect());
     EXPECT_EQ(ann.restore(request(), 1), -1);
     EXPECT_EQ(ImRegisterFsDeletion(idOf("ANN"), fs), imOk); // it ends as soon as it sees the restore
-    EXPECT_TRUE(ann.send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1)));
+    EXPECT_TRUE(ann.confirm());
     EXPECT_EQ(ann.goOn(), nodeNoFs);
     ImUnregisterFsDeletion(idOf("ANN"), fs);
     EXPECT_EQ(ann.restore(request(ann.stamp)), nodeOk);
@@ -364,10 +365,11 @@ TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
 
     RestoreClient first(server.connect()), second(server.connect());
     EXPECT_EQ(first.restore(request(stamp), 0), -1);
-    EXPECT_EQ(second.restore(request(stamp)), nodeOk); // the other volume
-    EXPECT_EQ(second.results, (std::map<std::string, int>{{"/dir/2", 0}}));
-    EXPECT_TRUE(first.send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1)));
+    EXPECT_EQ(second.restore(request(stamp), 0), -1);
+    EXPECT_TRUE(first.confirm() && second.confirm());
     EXPECT_EQ(first.goOn(), nodeOk);
+    EXPECT_EQ(second.goOn(), nodeOk);
+    EXPECT_EQ(second.order, "/dir/2 "); // the other volume
     EXPECT_EQ(first.order, "/dir/3 /dir/1 /dir/5 /dir/0 /dir/4 ");
     tmTxn reader(HERE);
     EXPECT_EQ(restoreObjects.first(reader, left[0]), tbNotFound);
@@ -490,7 +492,7 @@ TEST_F(NodeRestores, OfOnePathDoNotTakePartsOfEachOther)
     EXPECT_EQ(second.restore(request(first.stamp, true)), nodeOk); // the first one does not know it yet
     EXPECT_EQ(second.restore(request()), nodeOk);
     EXPECT_EQ(second.received, 9u);
-    EXPECT_TRUE(first.send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1)));
+    EXPECT_TRUE(first.confirm());
     EXPECT_NE(first.goOn(), nodeOk);
     EXPECT_EQ(first.restore(request(first.stamp, true)), nodeOk); // again
     ASSERT_EQ(known().size(), 1u);
@@ -507,10 +509,35 @@ TEST_F(NodeRestores, SessionsShareTheWork)
     EXPECT_EQ(lost.restore(request(first.stamp), 0), -1);
     lost.leave(); // what it has taken goes to the others
     EXPECT_TRUE(untilTrue([] { return smSessions().size() == 2; }));
-    EXPECT_EQ(second.restore(request(first.stamp)), nodeOk);
-    EXPECT_TRUE(first.send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1)));
-    EXPECT_EQ(first.goOn(), nodeOk);
-    EXPECT_GE(second.received, 256u);
+    EXPECT_EQ(second.restore(request(first.stamp), 3), -1);
+    EXPECT_TRUE(second.confirm()); // nothing is free now, but the first one does not confirm what it has got
+    first.leave();
+    EXPECT_EQ(second.goOn(), nodeOk);
+    EXPECT_EQ(first.received + second.received, count + 256);
     first.results.merge(second.results);
     EXPECT_EQ(first.results.size(), count);
+}
+
+TEST_F(NodeRestores, OfAnotherNodeHoldUpNothing)
+{
+    using namespace vb::AuthDef;
+    for (const char* const name : {"/a", "/b", "/c"}) file(name);
+    const std::string all = EncodePattern("*");
+    EXPECT_EQ(enter({.name = "ANN"})
+                  .change(VerbBuilder(VB_AuthDef)
+                              .set(ruleType, 11)
+                              .set(node, "BOB")
+                              .set(owner, all)
+                              .set(fsId, fs)
+                              .set(hl, all)
+                              .set(ll, all)),
+              nodeOk);
+    RestoreClient bob(server.connect(), true, "BOB");
+    EXPECT_EQ(bob.restore(request(), 0), -1);
+    bob.leave();
+    EXPECT_TRUE(isInterrupted());
+    EXPECT_EQ(backUp({"/a"}, 0), nodeOk);
+    RestoreClient again(server.connect(), true, "BOB");
+    EXPECT_EQ(again.restore(request(bob.stamp)), nodeOk);
+    EXPECT_EQ(again.results.size(), 3u);
 }

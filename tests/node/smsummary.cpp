@@ -6,6 +6,7 @@
 #include "command/admnode.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
+#include "platform/clock.h"
 #include "platform/file.h"
 #include "session/smaffinity.h"
 #include "support/commit.h"
@@ -99,6 +100,14 @@ TEST_F(SessionSummary, WhatNobodyReportedWaitsForALaterSession)
     next.reports.archive.isGiven = true;
     next.end();
     EXPECT_EQ(rows().size(), 1u) << "what was written is not counted again";
+
+    ClientSession last(4);
+    last.backup = {.in = 3, .bytesIn = 900};
+    last.end();
+    clockJump(3601); // nobody comes any more
+    SmDeleteStaleAffinityClusters();
+    clockJump(-3601);
+    EXPECT_EQ(rows(), (Rows{"ARCHIVE ANN 2/2/0 700 2 0", "BACKUP ANN 0/3/0 900 1 0"}));
 }
 
 TEST_F(SessionSummary, TheServerTellsWhatNoClientCanReport)

@@ -160,13 +160,13 @@ TEST(Affinity, IdsAreUsedAgainButNeverTwiceAtATime)
     Member last(4, 0);
     EXPECT_EQ(SmNewAffinityId(last), 22);
     EXPECT_EQ(last.affinityId, 0);
-    testing::internal::CaptureStderr();
-    kept.bytesSent = 5;
     smLeaveAffinityCluster(kept);
-    clockJump(8 * 86400); // then its run is over for sure
+    SmDeleteStaleAffinityClusters();
+    EXPECT_EQ(SmNewAffinityId(last), 22);
+    clockJump(3601); // then its run is over
+    SmDeleteStaleAffinityClusters();
     EXPECT_EQ(SmNewAffinityId(last), 0);
-    clockJump(-8 * 86400);
-    EXPECT_NE(testing::internal::GetCapturedStderr().find("NODE1"), std::string::npos);
+    clockJump(-3601);
 }
 
 TEST(Affinity, OneSessionSumsUpWhatAllDid)

@@ -12,6 +12,7 @@
 #include "command/optionchange.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
+#include "kernel/pkthread.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/pointcontrol.h"
@@ -179,6 +180,34 @@ TEST_P(Tcp, aSlowOrBrokenPeerHoldsUpNobodyElse)
     abortSessions(); // also those that wait for their peers
     sender.join();
     EXPECT_TRUE(good->receive(1).empty());
+}
+
+static Bytes sentBefore GUARDED_BY(mutex);
+
+static int runWaiting(const Connection& connection)
+{
+    Bytes data;
+    if (connection->begin(1))
+        while (connection->awaitsPeer()) pkYieldThread();
+    (void)receivePiece(*connection, data);
+    const Locked locked(mutex);
+    sentBefore = std::move(data);
+    changed.broadcast();
+    return 0;
+}
+
+TEST_P(Tcp, whoWaitsForSomethingElseSeesThatAPeerIsGoneWhichWasSending)
+{
+    kind.runSession = runWaiting;
+    port = TcpPort::open(kind, 0);
+    const auto client = connect();
+    Bytes data = dataOf(1'000'000);
+    putBe32(data.data(), static_cast<std::uint32_t>(data.size() - 4));
+    ASSERT_TRUE(client->send(data));
+    ::shutdown(client->socket.number(), SHUT_WR);
+    const Locked locked(mutex);
+    while (sentBefore.empty()) changed.wait(mutex);
+    EXPECT_TRUE(std::exchange(sentBefore, {}) == Bytes(data.begin() + 4, data.end()));
 }
 
 TEST_P(Tcp, aClosedPortLeavesItsSessions)

@@ -114,7 +114,7 @@ bool SocketConnection::awaitsPeer()
     for (std::size_t got = 1; got && early.size() < most;) {
         const std::size_t before = early.size();
         early.resize(before + atOnce);
-        got = socket.receiveNow(std::span(early).subspan(before));
+        got = readNow(std::span(early).subspan(before));
         early.resize(before + got);
     }
     return hasPeer();

@@ -49,6 +49,7 @@ protected:
     // Of the session's thread alone. False, 0: broken, which has been reported.
     virtual bool write(std::span<const std::byte> data, std::span<const std::byte> more);
     virtual std::size_t read(std::span<std::byte> data, std::span<std::byte> ahead); // `ahead` gets what `data` cannot
+    virtual std::size_t readNow(std::span<std::byte> data) { return socket.receiveNow(data); } // 0: nothing has come
 
     Socket socket;
     std::uint32_t sessNum = 0;

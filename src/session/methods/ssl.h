@@ -24,7 +24,7 @@ public:
 private:
     bool write(std::span<const std::byte> data, std::span<const std::byte> more) override;
     std::size_t read(std::span<std::byte> data, std::span<std::byte> ahead) override;
-    bool awaitsPeer() override { return hasPeer(); } // a part of a record is of no use
+    std::size_t readNow(std::span<std::byte> data) override { return tls.readNow(data); }
 
     const std::shared_ptr<const TlsContext> context;
     TlsConnection tls;

@@ -52,11 +52,8 @@ static void authenticate(SESSDESC& sess, SignOn& signOn, const AdminOpen& admin)
         isServersBusiness ? smProveAtServer(sess) : SmAuthenticate(sess, sess.id, ClientType::admin, signOn.password);
     if (rc == authWrong) return refusePassword(sess);
     if (rc != authOk || !mayPassExpired(sess, admin) || !mayListen(sess)) return;
-    if (const AdmAnswer answer = admUpdateAdminSignOn(sess.id, true)) {
-        smTellRefusal(sess, smRefusalFor(answer).message);
-        (void)smSendAuthResult(sess, AuthVerdict::refused);
-        return;
-    }
+    if (const AdmAnswer answer = admUpdateAdminSignOn(sess.id, true)) // no answer: the password was right
+        return smTellRefusal(sess, smRefusalFor(answer).message);
     if (smSendAuthResult(sess, AuthVerdict::accepted, admin.lastAccess) != 0) return;
     if (sess.kind != SessionKind::adminPassword) smForget(signOn.password);
     smRunSession(sess, signOn);

@@ -115,6 +115,8 @@ void smUseNode(SESSDESC& sess, SignOn& signOn)
     if (node.txnGroupMax != 0) sess.txnGroupMax = node.txnGroupMax;
 }
 
+// Who has proved his password is never told that it is wrong, whatever else fails: when he cannot come in, the session
+// ends without an answer, and he tries again.
 static bool noteSignOn(SESSDESC& sess, const SignOnNote& note)
 {
     if (!smTakePlace(sess)) return false;
@@ -129,8 +131,8 @@ static bool noteSignOn(SESSDESC& sess, const SignOnNote& note)
 static bool authenticateNode(SESSDESC& sess, const SignOn& signOn)
 {
     const int rc = SmAuthenticate(sess, sess.id, sess.clientType, signOn.password);
+    if (rc == authOk) return noteSignOn(sess, signOn.note);
     if (rc == authFailed) return false;
-    if (rc == authOk && noteSignOn(sess, signOn.note)) return true;
     if (rc == authWrong) {
         (void)admUpdateNodeSignOn(sess.id, signOn.note, false);
         smTellRefusal(sess, SESS_REFU_BADPASSW);
@@ -321,17 +323,18 @@ SignOnCode ClientSignOn::checkOrigin() const
 
 bool ClientSignOn::accept()
 {
-    int refused = checkOrigin();
-    if (!refused && !noteSignOn(sess, signOn.note)) refused = authWrong;
-    if (!refused && isUserOpen && outcome.user == authOk && admUpdateAdminSignOn(sess.userId, true)) {
-        smTellRefusal(sess, SESS_REFU_INTERNAL_ERROR);
-        refused = authWrong;
-    }
-    if (refused) {
+    if (const SignOnCode refused = checkOrigin()) {
         outcome.node = authWrong;
         outcome.user = refused;
+        (void)smSendSignOnAuthResult(sess, outcome);
+        return false;
     }
-    return smSendSignOnAuthResult(sess, outcome) == 0 && !refused;
+    if (!noteSignOn(sess, signOn.note)) return false;
+    if (isUserOpen && outcome.user == authOk && admUpdateAdminSignOn(sess.userId, true)) {
+        smTellRefusal(sess, SESS_REFU_INTERNAL_ERROR);
+        return false;
+    }
+    return smSendSignOnAuthResult(sess, outcome) == 0;
 }
 
 // Who has proved only that he is the node gets none of the administrator's rights.

@@ -108,8 +108,8 @@ static bool note(SESSDESC& sess, const SignOn& signOn)
 static bool prove(SESSDESC& sess, const SignOn& signOn)
 {
     const int rc = SmAuthenticate(sess, sess.id, ClientType::node, signOn.password, AuthText::ebcdic);
+    if (rc == authOk) return note(sess, signOn); // no answer when that fails: the password was right
     if (rc == authFailed) return false;
-    if (rc == authOk && note(sess, signOn)) return true;
     if (rc == authWrong) {
         (void)admUpdateNodeSignOn(sess.id, signOn.note, false);
         smTellRefusal(sess, SESS_REFU_BADPASSW);
