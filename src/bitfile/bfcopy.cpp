@@ -390,6 +390,7 @@ BfRc BfMover::State::findReadable(Made& one) const
         return order.lost ? BfIsSource(txn, copy, *order.lost) || (isOwn && !BfLiesOnLost(copy, *order.lost)) : isOwn;
     });
     BfRc answer = bfDamaged;
+    bool isInPieces = false; // clients still get a file from several copies of the aggregate, which must stay for that
     for (const AggregatedFile& file : files) {
         BfCandidate good;
         const BfRc rc = trial.find(file.file, good);
@@ -398,6 +399,8 @@ BfRc BfMover::State::findReadable(Made& one) const
         if (rc == bfNotFound && BfMayStayBehind(txn, one.from, *order.lost, file)) continue;
         if (rc && rc != bfDamaged && rc != bfNotFound) answer = rc;
         if (rc) {
+            const bool mayBe = rc == bfDamaged && one.copies > 1 && !mayStay();
+            isInPieces = isInPieces || (mayBe && !trial.find(file.file, good, true));
             one.unread.push_back(file);
             one.staying.insert(file.file);
             continue;
@@ -409,7 +412,8 @@ BfRc BfMover::State::findReadable(Made& one) const
         one.files.push_back(file);
         one.parts.back().ranges.push_back({good.place.offset, good.place.length});
     }
-    return !one.files.empty() && (one.staying.empty() || maySplit(one, answer)) ? bfOk : answer;
+    const bool canGo = one.staying.empty() || (!isInPieces && maySplit(one, answer));
+    return canGo && !one.files.empty() ? bfOk : answer;
 }
 
 // What stays must not be worse off there. On an offsite volume it can be well, and so it can tomorrow where it cannot

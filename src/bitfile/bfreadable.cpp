@@ -54,40 +54,49 @@ BfTrial::BfTrial(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked)
 }
 BfTrial::~BfTrial() = default;
 
-BfRc BfTrial::read(const BfCandidate& one)
+BfRc BfTrial::read(const BfCandidate& one, std::uint64_t& done)
 {
     const BfCopy& copy = one.copy;
     const std::pair now(copy.cluster.pool, copy.id);
     if (!BfIsThere(txn, copy, one.place)) return bfUnavailable;
     if (!reader || open != now) reader = std::make_unique<SsReader>(txn, SsGroup{0, copy.id}, copy.stored);
     open = now;
-    const SsRc rc = reader->read(one.place.offset, one.place.length,
-                                 [this](std::span<const std::byte>) { return session.state->isCancelled ? -1 : 0; });
+    const std::uint64_t left = one.place.length ? one.place.length - done : 0;
+    const SsRc rc = reader->read(one.place.offset + done, left, [&](std::span<const std::byte> piece) {
+        done += piece.size();
+        return session.state->isCancelled ? -1 : 0;
+    });
     if (rc == ssSinkFailed) return bfCancelled;
     const BfRc result = rc == ssBeyondEnd || rc == ssPastEnd ? bfDamaged : bfStorageRc(rc);
     if (result == bfMoved || (BfMeansDamage(result) && !BfMarkDamaged(copy))) return bfLockConflict;
     return result;
 }
 
-BfRc BfTrial::find(std::uint64_t object, BfCandidate& good)
+BfRc BfTrial::find(std::uint64_t object, BfCandidate& good, bool joins)
 {
     std::vector<AggregatedFile> places;
     std::vector<BfCandidate> candidates;
     if (const BfRc rc = bfFindPlaces(txn, object, places)) return rc;
     if (const BfRc rc = bfFindCandidates(txn, places, candidates, false)) return rc;
-    BfRc answer = bfNotFound;
-    for (BfCandidate& one : candidates) {
-        if (!isAsked(one.copy)) continue;
-        const BfRc result = read(one);
-        if (!result) good = std::move(one);
-        if (!result || result == bfCancelled) return result;
-        if (answer == bfNotFound || answer == bfDamaged) answer = result;
-    }
+    BfRc answer;
+    std::uint64_t done = 0, before;
+    do {
+        before = done;
+        answer = bfNotFound;
+        for (BfCandidate& one : candidates) {
+            if (!joins && !isAsked(one.copy)) continue;
+            if (!joins) done = 0;
+            const BfRc result = read(one, done);
+            if (!result) good = std::move(one);
+            if (!result || result == bfCancelled) return result;
+            if (answer == bfNotFound || answer == bfDamaged) answer = result;
+        }
+    } while (joins && done > before);
     return answer;
 }
 
-BfRc BfTrial::find(std::uint64_t object)
+BfRc BfTrial::find(std::uint64_t object, bool joins)
 {
     BfCandidate good;
-    return find(object, good);
+    return find(object, good, joins);
 }

@@ -22,11 +22,12 @@ public:
     BfTrial& operator=(const BfTrial&) = delete;
 
     // bfOk: this copy gives it. bfNotFound, bfDamaged: none will. Anything else: one may, but not now. Nothing waits.
-    [[nodiscard]] BfRc find(std::uint64_t object, BfCandidate& good);
-    [[nodiscard]] BfRc find(std::uint64_t object);
+    // Joining, any copy is asked, and each goes on where the one before it has failed: as clients get the object.
+    [[nodiscard]] BfRc find(std::uint64_t object, BfCandidate& good, bool joins = false);
+    [[nodiscard]] BfRc find(std::uint64_t object, bool joins = false);
 
 private:
-    BfRc read(const BfCandidate& one);
+    BfRc read(const BfCandidate& one, std::uint64_t& done); // from there on
 
     BfSession& session;
     tmTxnDesc* const txn;

@@ -48,6 +48,7 @@ public:
         }
         return read(open.reader, start, wanted);
     }
+    std::uint64_t delivered() const { return done; }
 
 private:
     BfRc read(SsReader& reader, std::uint64_t start, std::uint64_t end)
@@ -206,8 +207,13 @@ BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const Bf
     }
     Delivery delivery(range, sink, session.state->isCancelled);
     BfRc rc;
-    do rc = read(*reads, id, delivery);
-    while (rc == bfMoved && !session.state->isCancelled);
+    bool goesOn = true; // a copy that has failed may have what the others lack behind that place
+    while (goesOn) {
+        const std::uint64_t before = delivery.delivered();
+        rc = read(*reads, id, delivery);
+        const bool hasHelped = canAnotherHelp(rc) && delivery.delivered() > before;
+        goesOn = (rc == bfMoved || hasHelped) && !session.state->isCancelled;
+    }
     if (rc)
         bfEndRtrv(session);
     else if (reads->open->copy.cluster.strategy == Strategy::disk && !std::exchange(reads->open->isNoted, true))

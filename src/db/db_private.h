@@ -175,6 +175,7 @@ struct dbTxnDesc final : tmParticipant {
     bool neverWaitsForLog = false, isVital = false;           // see DbVitalWork
     std::atomic<std::uint64_t> undoBytes{0}, grantedBytes{0}; // what a rollback will log; log space kept back for it
     int pageReserves = 0;
+    std::uint32_t insertedRows = 0;
     struct Removed { // rows that were deleted or replaced, and the leaves they were in: the room that a rollback needs
         std::atomic<std::uint32_t> rows{0}, leafCount{0}, leavesWithGaps{0};
         std::atomic<std::uint64_t> structureBefore{0};
@@ -182,6 +183,7 @@ struct dbTxnDesc final : tmParticipant {
         std::uint64_t lastLeaf = 0;
     } removed;
     logLsn undoNextLsn = 0;         // at a restart: the next record to take back
+    logLsn lacksPageAt = 0;         // one that cannot be, or a newer one: the next restart begins with it
     logLsn takenBackLsn = 0;        // the deletion of an update, which has been taken back with its insertion
     std::vector<logLsn> savePoints; // where each open save point or nested action began
     struct ObjectChange {
@@ -374,6 +376,8 @@ std::uint64_t dbFreePages(); // without those that temporary tables keep others 
 std::uint64_t dbOwedPages();           // or more, as long as free ones abound
 std::uint64_t dbCountOwedPages();      // exactly; looks at every transaction
 [[nodiscard]] bool dbHasUnowedPages(); // false: the database is full; rows may leave, but take no more room than before
+// For a row or a split, when the database is full: who deletes more rows than he inserts may have that.
+[[nodiscard]] bool dbLendPages(const dbTxnDesc& txn, bool isForSplit);
 void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // about to happen; the leaf is latched
 void dbNoteLeafSplit();
 void dbNoteLeafJoin();

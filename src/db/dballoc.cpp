@@ -38,9 +38,14 @@ struct Space {
         forRows = pages > kept ? pages - kept : 0;
     }
     // The gate for everybody who takes pages away from the others: what changes under way and rollbacks may need stays.
-    bool canSpare(std::uint64_t taken, std::uint64_t owed) const
+    bool canSpare(std::uint64_t taken, std::uint64_t owed, std::uint64_t kept = neverReserved) const
     {
-        return pages >= taken + reserved * pagesOfReserve + temporary.size() * dbSmpPages + neverReserved + owed;
+        return pages >= taken + reserved * pagesOfReserve + temporary.size() * dbSmpPages + kept + owed;
+    }
+    // Rows that are deleted give back more than that takes.
+    bool canLend(const dbTxnDesc& txn) const
+    {
+        return canSpare(pagesOfReserve, 0, neverReserved / 2) && dbLendPages(txn, true);
     }
     void count(std::uint32_t group, int change)
     {
@@ -207,7 +212,7 @@ static bool reserve(dbTxnDesc& txn)
     if (isEntitled && !hasPagesFor(txn)) return false;
     const std::uint64_t owed = isEntitled ? 0 : dbOwedPages();
     const Locked lock(space.mutex);
-    if (!isEntitled && !space.canSpare(pagesOfReserve, owed)) return false;
+    if (!isEntitled && !space.canSpare(pagesOfReserve, owed) && !space.canLend(txn)) return false;
     space.reserved++;
     txn.pageReserves++;
     return true;

@@ -82,12 +82,31 @@ std::uint64_t dbOwedPages()
     return most <= dbFreePages() / 2 ? most : dbCountOwedPages();
 }
 
-bool dbHasUnowedPages()
+// To delete takes some room, too: for what is left of an aggregate, say. For that there are so many pages more than are
+// owed when gaps are filled for the last time. What was taken of them since then is counted.
+static constexpr std::uint64_t forRemoving = 128;
+static std::atomic<std::uint64_t> lent{0};
+
+static bool hasUnowedPages(std::uint64_t beyond = 0)
 {
     static constexpr std::uint64_t forOthersAtOnce = 32; // who looked at the same time and has not changed it yet
     if (removingTxns == 0) return true;
-    const std::uint64_t free = dbFreePages();
-    return free >= owed + forOthersAtOnce || free >= dbCountOwedPages() + forOthersAtOnce;
+    const std::uint64_t free = dbFreePages(), kept = beyond + forOthersAtOnce;
+    return free >= owed + kept || free >= dbCountOwedPages() + kept;
+}
+
+bool dbHasUnowedPages()
+{
+    const bool has = hasUnowedPages(forRemoving);
+    if (has && lent != 0) lent = 0;
+    return has;
+}
+
+bool dbLendPages(const dbTxnDesc& txn, bool isForSplit)
+{
+    if (txn.removed.rows <= txn.insertedRows) return false;
+    const bool isOwnGap = !isForSplit && removingTxns == 1;
+    return isOwnGap || (lent += pagesOfRow) <= forRemoving;
 }
 
 // ---- When there is less --------------------------------------------------------------------------------------------
@@ -167,7 +186,7 @@ static std::pair<PageAddr, Join> takeWaiting()
 
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key)
 {
-    const bool isPossible = !dbInRecovery() && dbHasUnowedPages(); // a restart may need all that is left of the log
+    const bool isPossible = !dbInRecovery() && hasUnowedPages(); // a restart may need all that is left of the log
     if (!isPossible || tbJoinNodes(txn, table, key) == TbJoined::noRoom) dbJoinLater(table.name, leaf, key);
 }
 
@@ -178,7 +197,7 @@ static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
     const std::shared_ptr<dbObjDesc> table = dbFindObject(join.table);
     TbJoined joined = TbJoined::none;
     if (!table || table->kind != objTable) return joined;
-    do joined = dbHasUnowedPages() ? tbJoinNodes(txn, *table, join.key) : TbJoined::noRoom;
+    do joined = hasUnowedPages() ? tbJoinNodes(txn, *table, join.key) : TbJoined::noRoom;
     while (--most > 0 && joined == TbJoined::some);
     return joined;
 }
@@ -187,7 +206,7 @@ static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
 static bool joinSome()
 try {
     int most = 5000; // some 20 ms
-    if (!anyWaits || !dbHasUnowedPages() || !DbSpareLog(dbStructureBytes)) return false;
+    if (!anyWaits || !hasUnowedPages() || !DbSpareLog(dbStructureBytes)) return false;
     tmTxn txn(HERE); // aborts: joins stay all the same, and nobody waits for the log
     dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
     if (!participant) return false;

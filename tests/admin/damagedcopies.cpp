@@ -63,22 +63,23 @@ struct DamagedCopies : testing::TestWithParam<Case> {
         for (const auto& row : joe->run(query + " ORDER BY VOLUME_NAME").rows) names.push_back(row.at(0));
         return names;
     }
-    void spoil(const std::vector<std::string>& volumes, int file) const // some bytes of the first or the last one
+    // Some bytes of the first or the last one, behind so many tenths of it.
+    void spoil(const std::vector<std::string>& volumes, int file, std::uint64_t tenths) const
     {
         const std::string& volume = file ? volumes.back() : volumes.front();
         std::ifstream in(volume, std::ios::binary);
         const std::string all((std::istreambuf_iterator(in)), {});
-        const std::uint64_t place = file ? size * 9 / 10 : size / 10;
+        const std::uint64_t place = size * tenths / 10;
         std::string bytes(64, ' ');
         for (std::size_t i = 0; i < bytes.size(); i++)
             bytes[i] = static_cast<char>(byteAt(files[static_cast<std::size_t>(file)], place + i));
-        const std::size_t at = file ? all.rfind(bytes) : all.find(bytes); // others have nearly the same
+        const std::size_t at = file ? all.rfind(bytes) : all.find(bytes, place); // others have the same
         ASSERT_NE(at, all.npos);
         std::fstream out(volume, std::ios::in | std::ios::out | std::ios::binary);
         ASSERT_TRUE(out.seekp(static_cast<std::streamoff>(at)).write(std::string(64, '?').data(), 64).flush().good());
     }
-    // A command and its process; P, C and T are the volumes of each pool. "spoil P 0": a file is damaged there. "away",
-    // "offsite" and "back": so are the volumes, or with "away C last" one of them.
+    // A command and its process; P, C and T are the volumes of each pool. "spoil P 0": a file is damaged there, with
+    // "spoil P 0 8" far behind. "away", "offsite" and "back": so are the volumes, or with "away C last" one of them.
     void step(const std::string& text)
     {
         static const std::map<std::string, std::string> pools{{"P", "BACKUPPOOL"}, {"C", "COPIES"}, {"T", "TAPES"}};
@@ -91,7 +92,10 @@ struct DamagedCopies : testing::TestWithParam<Case> {
         if (word == "forget") {
             step("DELETE OBJECT " + std::to_string(files[std::stoul(pool)]));
         } else if (word == "spoil") {
-            spoil(volumesOf(pools.at(pool)), std::stoi(more));
+            const int file = std::stoi(more);
+            std::uint64_t tenths;
+            if (!(words >> tenths)) tenths = file ? 9 : 1;
+            spoil(volumesOf(pools.at(pool)), file, tenths);
         } else if (accesses.count(word)) {
             const std::vector<std::string> volumes = volumesOf(pools.at(pool));
             for (const std::string& volume : volumes) {
@@ -144,6 +148,7 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(
         Case{"DifferentFilesOnEachSide", {backUp, "spoil P 0", "spoil C 2", auditC, auditP, restore, "away C"}},
         Case{"TheSameFileOnBothSides", {backUp, "spoil P 0", "spoil C 0", auditC, auditP, move, "away C"}, {0}},
+        Case{"TheSameFileAtOtherPlaces", {backUp, "spoil P 0", "spoil C 0 8", auditC, auditP, restore, move}},
         Case{"TheCopyIsAway", {backUp, "spoil P 0", "away C", auditP, move, "away P"}, {0}},
         Case{"TheCopyComesBack", {backUp, "spoil P 0", "offsite C", auditP, move, "back C", restore, "away C"}},
         Case{"TheOriginalIsDestroyed",

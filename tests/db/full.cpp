@@ -50,6 +50,15 @@ struct FullDatabase : testing::Test {
         EXPECT_EQ(rc, tbOk);
         return found;
     }
+    // After they have deleted more than that.
+    std::uint32_t insertSome(tmTxnDesc* txn)
+    {
+        std::uint32_t id = 1;
+        int rc;
+        while ((rc = rows.insert(txn, {id * 97 % last, id, std::string(1500, 's')})) == tbOk) id++;
+        EXPECT_EQ(rc, tbNoDbSpace);
+        return id - 1;
+    }
     void removeEach(tmTxnDesc* txn, std::uint32_t step)
     {
         for (std::uint32_t group = step; group < last; group += step) ASSERT_EQ(rows.remove(txn, {group, 0}), tbOk);
@@ -65,6 +74,7 @@ TEST_F(FullDatabase, AllRowsCanBeDeletedAndComeBack)
         {
             const DbSavePoint savePoint(*dbParticipate(txn));
             removeEach(txn, 1);
+            EXPECT_GT(insertSome(txn), 20u);
         }
         EXPECT_EQ(count(), before);
         removeEach(txn, 1);
@@ -79,7 +89,8 @@ TEST_F(FullDatabase, TheRoomOfDeletedRowsIsFreeAfterTheCommit)
     {
         tmTxn txn(HERE);
         removeEach(txn, 1);
-        EXPECT_EQ(rows.insert(txn, {last + 1, 0, "x"}), tbNoDbSpace); // its own rollback needs the room
+        tmTxn other(HERE);
+        EXPECT_EQ(rows.insert(other, {last + 1, 0, "x"}), tbNoDbSpace); // the rollback may need the room
         ASSERT_EQ(txn.end(), tmOk);
     }
     EXPECT_LT(dbGetUsage().pagesInUse, taken / 20);
@@ -88,19 +99,24 @@ TEST_F(FullDatabase, TheRoomOfDeletedRowsIsFreeAfterTheCommit)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// Others put small rows wherever somebody has just made room.
+// Others put small rows wherever somebody has just made room, also those who have deleted some themselves.
 TEST_F(FullDatabase, ARollbackSucceedsWhileOthersFillEveryGap)
 {
     std::atomic<bool> isOver{false};
     std::atomic<int> inserted{0}, refused{0}, failures{0};
     const auto insertRows = [&](std::uint32_t thread) {
         std::mt19937 random(thread);
+        std::vector<Row> own;
         while (!isOver) {
             tmTxn txn(HERE);
-            for (int i = 0; i < 20; i++) {
+            const std::size_t count = own.size() < 200 ? 20 : 150;
+            if (count > 20)
+                for (const Row& row : std::exchange(own, {})) failures += rows.remove(txn, row) != tbOk;
+            for (std::size_t i = 0; i < count; i++) {
                 const auto group = static_cast<std::uint32_t>(random() % last);
                 const auto id = static_cast<std::uint32_t>(thread + 10 * (random() % 100'000));
                 const int rc = rows.insert(txn, {group, id, "gap"});
+                if (rc == tbOk) own.push_back({group, id});
                 inserted += rc == tbOk;
                 refused += rc == tbNoDbSpace;
                 failures += rc != tbOk && rc != tbNoDbSpace && rc != tbExists;

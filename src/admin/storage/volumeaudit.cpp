@@ -172,7 +172,8 @@ BfRc VolumeAudit::decide(const BfContent& bitfile, std::vector<Audited>& objects
         object.stays = kept == imRetained;
         if (object.stays || options.forcesDeletion) continue;
         if (const BfRc rc = unlessGone(kept == imNoRetention ? imOk : kept)) return rc;
-        const BfRc rc = others.find(object.id);
+        BfRc rc = others.find(object.id);
+        if (rc == bfDamaged) rc = others.find(object.id, true); // perhaps not at the same place
         if (rc == bfCancelled) return rc;
         object.stays = rc != bfNotFound && rc != bfDamaged;
     }
