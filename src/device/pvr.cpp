@@ -162,7 +162,7 @@ bool pvrEnd(const ThreadContext& holder, const std::string& volume)
         return session && !smPreemptSession(*session, volume);
     }
     if (!procIsActive(holder.process)) return true;
-    if (procCancelProcess(holder.process) != procOk) return false;
+    if (procInterruptProcess(holder.process) != procOk) return false;
     const int number = static_cast<int>(holder.process);
     volume.empty() ? outMsgf(SS_MOUNTPOINT_PREEMPT, number) : outMsgf(SS_VOLUME_PREEMPT, volume, number);
     return true;

@@ -2,7 +2,6 @@
 #include "command/actsummary.h"
 #include "export/xi_private.h"
 #include "export/xisessions.h"
-#include "kernel/admavail.h"
 #include "kernel/format.h"
 #include "messages/export.h"
 #include "messages/log.h"
@@ -17,12 +16,11 @@ bool XiParms::suspend()
     return true;
 }
 
-// The end of the server interrupts only what can go on after its next start.
+// An import goes on when its export does.
 XiRc XiParms::whyStop() const
 {
-    if (isSuspending()) return xiSuspended;
-    if (!isCancelled()) return xiOk;
-    return isRestartable && admIsHalting() ? xiSuspended : xiCancelled;
+    const bool isSuspended = isSuspending() || (isInterrupted() && isRestartable && !isImport);
+    return isSuspended ? xiSuspended : isCancelled() ? xiCancelled : xiOk;
 }
 
 void XiParms::cancel()
@@ -71,8 +69,8 @@ constexpr Counted counted[] = {
 std::string XiParms::text()
 {
     std::string text = isRestartable && !isImport ? outGetMsgText(XI_STATUS_IDENTIFIER, identifier) + " " : "";
-    if (isSuspending()) return text + outGetMsgText(XI_STATUS_SUSPEND);
-    if (isCancelled()) return text + outGetMsgText(XI_STATUS_CANCEL);
+    if (const XiRc why = whyStop())
+        return text + outGetMsgText(why == xiSuspended ? XI_STATUS_SUSPEND : XI_STATUS_CANCEL);
     text += outGetMsgText(XI_STATUS_HEADER) + " ";
     for (const Counted& one : counted)
         if (const auto count = static_cast<int>(counts[one.what])) text += outGetMsgText(one.now, count);

@@ -70,7 +70,7 @@ enum XiCount {
 
 struct XiRestartFs { // that an earlier run of the export has begun
     std::string node{}, name{}, nameOnTarget{};
-    std::uint8_t state = 0;
+    std::uint64_t place = 0; // see ExportFilespace
 };
 
 class XiWake;
@@ -127,7 +127,7 @@ public:
     std::array<std::atomic<std::uint32_t>, xiCountOf> counts{};
     std::atomic<bool> isIncomplete{false}; // files were left out, which has been told: that is no success
     int streamVersion = xiVersion;
-    Date started = LocalDate(), streamDate{}; // of the export, for an import too
+    Date started = LatestDate(), streamDate{}; // of the export, for an import too
     std::vector<std::string> usedVolumes{};
 
 private:
@@ -162,7 +162,7 @@ public:
     [[nodiscard]] virtual XiRc write(std::span<const std::byte> record) = 0;
     // A server answers under which name it keeps the filespace. xiRefused: it does not take it, nor its files.
     [[nodiscard]] virtual XiRc writeFilespace(std::span<const std::byte> record, const std::string& /*node*/,
-                                              const std::string& /*name*/)
+                                              const Filespace& /*row*/)
     {
         return write(record);
     }

@@ -128,7 +128,7 @@ bool XiChosenFiles::next(ExportObject& file, XiRc& failure)
     for (;;) {
         while (given < piece.size()) {
             file = piece[given++];
-            if (!file.isExported && !file.isSkipped) return true;
+            if (!file.isExported) return true;
         }
         if (isAtEnd || (failure = readPiece())) return false;
     }
@@ -177,9 +177,8 @@ namespace
 class Choice
 {
 public:
-    Choice(const XiExport& run, XiChosenFiles& files, std::unordered_set<std::uint64_t>& newer,
-           std::optional<Date> since)
-        : parms(run.parms), files(files), newer(newer), since(since)
+    Choice(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced)
+        : parms(run.parms), files(files), replaced(replaced)
     {
     }
     XiRc from(std::uint32_t node, std::uint32_t fs, const std::string& nodeName);
@@ -193,15 +192,14 @@ private:
     XiRc isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const;
     XiRc takeGroups(tmTxnDesc* txn, const BackupObject& row);
     template <typename Row> XiRc add(tmTxnDesc* txn, const Row& row, ImCopy copy, bool isGrouped = false);
-    bool isReplacement(const Date& inserted, std::uint64_t id) const
+    template <typename Row> bool isWanted(const Row& row) const
     {
-        return inserted >= *since && !newer.contains(id);
+        return !replaced || (row.inserted >= replaced->since && !replaced->sent.contains(row.id));
     }
 
     const XiParms& parms;
     XiChosenFiles& files;
-    std::unordered_set<std::uint64_t>& newer;
-    const std::optional<Date> since;
+    const XiReplaced* const replaced;
     std::uint32_t node = 0, fs = 0; // where it looks
     int tableRc = tbOk;
     BfOrders orders;
@@ -231,7 +229,6 @@ template <typename Row> XiRc Choice::add(tmTxnDesc* txn, const Row& row, ImCopy 
 {
     StoredObject stored;
     if (const ImRc rc = imGetObject(txn, row.id, stored)) return answerOf(rc);
-    if (row.inserted >= since.value_or(parms.started)) newer.insert(row.id);
     BfOrder order;
     const BfRc found = stored.size ? orders.find(txn, row.id, order) : bfOk;
     if (found && found != bfNotFound) return xiInternal;
@@ -241,6 +238,7 @@ template <typename Row> XiRc Choice::add(tmTxnDesc* txn, const Row& row, ImCopy 
                       .copyType = static_cast<std::uint16_t>(copy),
                       .size = stored.size,
                       .isGrouped = isGrouped};
+    if constexpr (std::is_same_v<Row, BackupObject>) file.wasActive = row.state == ImState::active;
     if (!file.volume)
         file.position =
             kinds.try_emplace({node, fs, copy, row.managementClass}, static_cast<std::uint32_t>(kinds.size()) + 1)
@@ -275,8 +273,8 @@ bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup)
 // gone since then does.
 XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
 {
-    is = !since || isReplacement(row.inserted, row.id);
-    if (since || row.type == ImObject::directory) return xiOk;
+    is = isWanted(row);
+    if (!is || row.type == ImObject::directory) return xiOk;
     if (!parms.to.isForever() && row.inserted >= parms.to) is = false;
     if (!is || row.inserted >= parms.from) return xiOk;
     is = row.deactivated && *row.deactivated >= parms.from;
@@ -326,7 +324,7 @@ XiRc Choice::takeBackup(tmTxnDesc* txn, const BackupObject& row)
 XiRc Choice::chooseBackups(tmTxnDesc* txn)
 {
     const bool onlyActive =
-        since || parms.fileData == XiFileData::activeBackup || parms.fileData == XiFileData::allActive;
+        replaced || parms.fileData == XiFileData::activeBackup || parms.fileData == XiFileData::allActive;
     return forEach(backupObjects,
                    onlyActive ? backupObjects.scan(txn, tableRc, node, fs, ImState::active)
                               : backupObjects.scan(txn, tableRc, node, fs),
@@ -357,10 +355,8 @@ XiRc Choice::chooseSpaceManaged(tmTxnDesc* txn)
 {
     return forEach(spaceManagedObjects, spaceManagedObjects.scan(txn, tableRc, node, fs, ImState::active),
                    [&](const SpaceManagedObject& row) {
-                       if (row.inserted.isNone()) return xiOk;
-                       const bool isWanted =
-                           since ? isReplacement(row.inserted, row.id) : isBetween(parms, row.inserted);
-                       return isWanted ? add(txn, row, ImCopy::spaceManaged) : xiOk;
+                       if (row.inserted.isNone() || !isWanted(row) || !isBetween(parms, row.inserted)) return xiOk;
+                       return add(txn, row, ImCopy::spaceManaged);
                    });
 }
 
@@ -372,22 +368,22 @@ XiRc Choice::from(std::uint32_t owner, std::uint32_t filespace, const std::strin
     fs = filespace;
     grouped.clear();
     const tmTxn txn(HERE);
+    const bool isComplete = txn && !imAwaitOlder(txn, node, fs); // else something older could come later
     const ImFsLocked locked(txn, node, fs);
-    if (!txn || !locked) {
+    if (!isComplete || !locked) {
         outMsgf(IM_OP_LOCK_CONFLICT, parms.command, nodeName);
         return xiTxnFailed;
     }
     XiRc rc = xiOk;
     if (xiTakes(parms.fileData, ImCopy::backup)) rc = chooseBackups(txn);
-    if (!rc && !since && xiTakes(parms.fileData, ImCopy::archive)) rc = chooseArchives(txn);
+    if (!rc && !replaced && xiTakes(parms.fileData, ImCopy::archive)) rc = chooseArchives(txn);
     if (!rc && xiTakes(parms.fileData, ImCopy::spaceManaged)) rc = chooseSpaceManaged(txn);
     return rc;
 }
 
-XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, std::unordered_set<std::uint64_t>& newer,
-                   std::optional<Date> since)
+XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced)
 {
-    Choice choice(run, files, newer, since);
+    Choice choice(run, files, replaced);
     for (const auto& [ids, names] : run.filespaces)
         if (const XiRc rc = choice.from(ids.first, ids.second, names.node)) return rc;
     return files.endOfChoice();

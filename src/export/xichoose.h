@@ -45,11 +45,12 @@ private:
     bool isAtEnd = false;
 };
 
-// From the filespaces of the run, as its parameters say. With a date only what has been stored since then, and takes
-// the place of what was there before. `newer` has what was chosen although it came after the begin: it does not go
-// twice.
-[[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, std::unordered_set<std::uint64_t>& newer,
-                                 std::optional<Date> since = std::nullopt);
+struct XiReplaced {                           // what goes in place of versions that have gone before their turn
+    Date since{};                             // when the export began: it was stored after that
+    std::unordered_set<std::uint64_t> sent{}; // it has gone over already
+};
+// From the filespaces of the run, as its parameters say; later only what takes the place of versions that have gone.
+[[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced = nullptr);
 
 // An old version that has gone from its client since the first date of the export. The importing server has it, and
 // only has to be told that it is no longer the current one.

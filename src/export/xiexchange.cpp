@@ -28,7 +28,10 @@ public:
     explicit ProgramOutput(SESSDESC& sess) : sess(sess) { takesData = false; }
     XiRc open() override { return xiOk; }
     XiRc write(std::span<const std::byte> record) override;
-    XiRc writeFilespace(std::span<const std::byte> record, const std::string& node, const std::string& name) override;
+    XiRc writeFilespace(std::span<const std::byte>, const std::string&, const Filespace& row) override
+    {
+        return tellsPlaces ? send(smDescribeFilespace(row, true)) : xiOk;
+    }
     XiRc beginTxn() override { return send(VerbBuilder(VB_BeginTxnEnhanced)); }
     XiRc endTxn(std::vector<std::uint64_t>& leftOut) override;
     XiRc close(XiRc result) override { return result; }
@@ -114,16 +117,6 @@ XiRc ProgramOutput::write(std::span<const std::byte> record)
     default:
         return xiOk; // the answers of the queries tell the rest
     }
-}
-
-XiRc ProgramOutput::writeFilespace(std::span<const std::byte>, const std::string& node, const std::string& name)
-{
-    Filespace fs;
-    const tmTxn txn(HERE);
-    const std::optional<std::uint32_t> id = admGetNodeId(node);
-    if (!tellsPlaces) return xiOk;
-    if (!txn || !id || imGetFsId(txn, *id, name, fs.id) || imGetFsDefinition(txn, *id, fs.id, fs)) return xiRefused;
-    return send(smDescribeFilespace(fs, true));
 }
 
 XiRc ProgramOutput::endTxn(std::vector<std::uint64_t>&)

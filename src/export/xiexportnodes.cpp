@@ -175,7 +175,7 @@ static XiRc putFilespace(XiExport& run, const std::string& node, const Filespace
     outMsgf(XI_OP_PROC_FS, parms.command, outDisplayName(row.name), node, static_cast<int>(row.id));
     const std::vector<std::byte> record = xiFilespaceLayout.put(fs);
     const bool wasRefused = parms.isRestarted && earlier && fs.nameOnTarget.empty();
-    const XiRc rc = wasRefused ? xiRefused : run.output ? run.output->writeFilespace(record, node, row.name) : xiOk;
+    const XiRc rc = wasRefused ? xiRefused : run.output ? run.output->writeFilespace(record, node, row) : xiOk;
     if (rc == xiRefused) {
         outMsgf(XI_FS_REFUSED, parms.command, parms.server, outDisplayName(row.name), node);
         parms.isIncomplete = true;

@@ -146,6 +146,7 @@ private:
     XiRc exportOne(const ExportObject& file);
     template <typename Row>
     XiRc readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std::uint64_t, Row&, StoredObject*));
+    ImRc findNewer(BackupObject& row);
     XiRc exportRow(const BackupObject& row);
     XiRc exportRow(const ArchiveObject& row);
     XiRc exportRow(const SpaceManagedObject& row);
@@ -162,6 +163,7 @@ private:
     struct Batch { // what goes over in one transaction
         std::tuple<std::uint32_t, std::uint32_t, std::uint16_t, std::uint32_t> kind{}; // of all files in it
         std::uint64_t bytes = 0;
+        std::uint64_t sentBefore = 0; // by the whole export
         std::vector<ExportObject> files{};
         std::vector<StoredNames> names{}; // of each
         std::array<std::uint32_t, xiCountOf> counts{};
@@ -175,9 +177,9 @@ private:
     XiExport& run;
     XiParms& parms;
     std::unique_ptr<XiChosenFiles> files;
-    std::unordered_set<std::uint64_t> newer; // that were chosen though they have come since the export began
-    bool haveGone = false;                   // some of those that were chosen
-    std::set<const XiAnnounced*> lost;       // filespaces that have gone there
+    XiReplaced replaced;
+    bool haveGone = false;             // some of those that were chosen, or they have newer versions
+    std::set<const XiAnnounced*> lost; // filespaces that have gone there
     BfSession storage{BfWork::exchange};
     XiWake wake{parms, [this] { storage.cancel(); }};
     std::vector<std::byte> frame = std::vector<std::byte>(xiLongestRecord);
@@ -425,6 +427,20 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
     return send(xiSpaceMgRecords, record);
 }
 
+// A version that has been replaced since it was chosen goes as the active one that it was: else its file would be gone
+// there, until the newer one comes. Importing servers put versions in order. When it has itself come after the export's
+// begin, that must do: a file that is replaced all the time would keep the export from ending.
+ImRc FileExport::findNewer(BackupObject& row)
+{
+    BackupObject active = row;
+    if (row.state == ImState::active) return imOk;
+    const ImRc rc = imGetActiveBackupRow(*txn, active);
+    if (rc) return rc == imNoActive ? imOk : rc;
+    row.state = ImState::active;
+    if (row.inserted < replaced.since) haveGone = true;
+    return imOk;
+}
+
 template <typename Row>
 XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std::uint64_t, Row&, StoredObject*))
 {
@@ -443,7 +459,11 @@ XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std:
     if (!isInBatch)
         if (const XiRc rc = beginBatch(next)) return rc;
 
-    ImRc rc = imFetchInfo(*txn, row);
+    if (row.inserted >= replaced.since) replaced.sent.insert(row.id);
+    ImRc rc = imOk;
+    if constexpr (std::is_same_v<Row, BackupObject>)
+        if (file.wasActive) rc = findNewer(row);
+    if (!rc) rc = imFetchInfo(*txn, row);
     if constexpr (std::is_same_v<Row, SpaceManagedObject>)
         shown = {row.name};
     else {
@@ -487,6 +507,7 @@ bool FileExport::fits(const Batch& next) const
 XiRc FileExport::beginBatch(const Batch& next)
 {
     batch = {next.kind};
+    batch.sentBefore = parms.bytes;
     isInBatch = true;
     policy = pmOpenDomain(std::get<0>(next.kind));
     if (!txn) txn = std::make_unique<tmTxn>(HERE);
@@ -514,11 +535,12 @@ void FileExport::tellLeftOut(std::uint64_t id)
 
 XiRc FileExport::endBatch()
 {
-    if (!std::exchange(isInBatch, false)) return xiOk;
+    if (!isInBatch) return xiOk;
     txn.reset(); // it would see old rows, and keep the log
     if (POINT("xi.endBatch")) return xiSessionLost;
     std::vector<std::uint64_t> leftOut;
     if (const XiRc rc = run.output ? run.output->endTxn(leftOut) : xiOk) return rc;
+    isInBatch = false;
     for (const std::uint64_t id : leftOut) tellLeftOut(id);
     for (std::size_t i = 0; i < batch.counts.size(); i++)
         if (batch.counts[i]) parms.count(static_cast<XiCount>(i), batch.counts[i]);
@@ -556,11 +578,13 @@ XiRc FileExport::choose()
         if (rc) return xiInternal;
         if (before.failedArchives + before.failedBackups + before.failedSpaceManaged) parms.isIncomplete = true;
     }
+    replaced.since = parms.isRestarted ? before.started : parms.started;
     const bool isChosen = parms.isRestarted && before.phase == XiPhase::files;
     files = std::make_unique<XiChosenFiles>(parms.identifier, parms.isRestartable);
     if (const XiRc rc = files->open(isChosen)) return rc;
+    haveGone = isChosen; // an earlier run may have met some
     if (isChosen) return xiOk;
-    if (const XiRc rc = XiChooseFiles(run, *files, newer)) return rc;
+    if (const XiRc rc = XiChooseFiles(run, *files)) return rc;
     if (!parms.isRestartable) return xiOk;
     const int rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& row) {
         row.phase = XiPhase::files;
@@ -599,15 +623,14 @@ XiRc FileExport::exportChosen()
     return rc ? rc : endBatch();
 }
 
-// Clients go on to store, and old versions expire. What was chosen and has gone goes over as it is now; what its client
-// has deleted is missing without a word.
+// Clients go on to store, and old versions expire. What was chosen and has been replaced or has gone goes over as it is
+// now, too; what its client has deleted is missing without a word.
 XiRc FileExport::exportReplaced()
 {
-    const Date since = parms.isRestarted ? before.started : parms.started;
     while (std::exchange(haveGone, false)) {
         files = std::make_unique<XiChosenFiles>(parms.identifier, false);
         if (const XiRc rc = files->open(false)) return rc;
-        if (const XiRc rc = XiChooseFiles(run, *files, newer, since)) return rc;
+        if (const XiRc rc = XiChooseFiles(run, *files, &replaced)) return rc;
         if (const XiRc rc = exportChosen()) return rc;
     }
     return xiOk;
@@ -623,6 +646,7 @@ XiRc FileExport::work()
     }
     XiRc rc = exportChosen();
     if (!rc) rc = exportReplaced();
+    if (isInBatch) parms.bytes = batch.sentBefore; // the rest does not last there
     bfEndRtrv(storage);
     noteProgress(true);
     return rc;

@@ -215,7 +215,7 @@ XiRc XiFileImport::openPlace(const XiObjectRecord& record)
 
 void XiFileImport::moveDates(Date& date) const
 {
-    if (parms.datesRelative) date = AddSeconds(date, DateToTime(parms.started) - DateToTime(parms.streamDate));
+    if (parms.datesRelative) date = AddSeconds(date, SecondsFromTo(parms.streamDate, parms.started));
 }
 
 void XiFileImport::warnOnce(Message<Text, Text, Text> message, const std::string& group, const std::string& className)

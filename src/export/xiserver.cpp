@@ -89,7 +89,7 @@ public:
     }
     XiRc open() override { return xiOk; }
     XiRc write(std::span<const std::byte> record) override;
-    XiRc writeFilespace(std::span<const std::byte> record, const std::string& node, const std::string& name) override;
+    XiRc writeFilespace(std::span<const std::byte> record, const std::string& node, const Filespace& row) override;
     XiRc beginTxn() override;
     XiRc endTxn(std::vector<std::uint64_t>& leftOut) override;
     XiRc close(XiRc result) override;
@@ -139,7 +139,7 @@ XiRc TargetServer::receive(XiType type, std::vector<std::byte>& record)
 }
 
 // An export that goes on later must find its filespaces again.
-XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::string& node, const std::string& name)
+XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::string& node, const Filespace& row)
 {
     if (const XiRc rc = write(record)) return rc;
     if (!parms.isRestartable || parms.isRestarted || parms.previewImport) return xiOk;
@@ -148,7 +148,7 @@ XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::
     if (const XiRc rc = receive(XiType::filespaceAnswer, received)) return rc;
     if (!xiFilespaceAnswers.get(received, xiVersion, answer)) return xiProtocol;
     tmTxn txn(HERE);
-    const ExportFilespace noted{parms.identifier, node, name, answer.nameOnTarget};
+    const ExportFilespace noted{parms.identifier, node, row.name, answer.nameOnTarget, xiPlaceOf(row.node, row.id)};
     int rc = txn ? exportFilespaces.insert(txn, noted) : tbNoMemory;
     if (rc == tbExists) rc = exportFilespaces.replace(txn, noted);
     if (rc) outMsgf(DIAG_TB_INSERT, HERE, rc, exportFilespaces.name);
@@ -330,9 +330,9 @@ static std::shared_ptr<XiParms> parmsOf(const SESSDESC& sess, const Verb& verb)
     return parms;
 }
 
-// On the session's own thread. With a reason the session ends: the other side cannot know where the next verb would
-// begin.
-static TermReason runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std::uint32_t processThere)
+// On the session's own thread. False: the session ends, as the other side cannot know where the next verb would begin.
+// Why has been told by then.
+static bool runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std::uint32_t processThere)
 {
     XiRc rc = xiInternal;
     const auto import = [&](procStatus&) {
@@ -350,11 +350,10 @@ static TermReason runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parm
     (void)procBeginProcess(parms->command, parms, import, nullptr, nobody.get()); // `rc` tells how it went
     smClearSessInTxn(sess);
     outCloseStream(nobody);
-    if (!rc || rc == xiSuspended) return TermReason::none;
-    return rc == xiCancelled ? TermReason::cancelled : TermReason::internal;
+    return !rc || rc == xiSuspended;
 }
 
-static TermReason smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
+static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
 {
     namespace R = vb::ImportServerRespVerb;
     enum : std::uint32_t { accepted = 0, failed = 1, notAuthorized = 2, isProtected = 3 }; // fixed: sent
@@ -372,8 +371,8 @@ static TermReason smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
                  std::min(sess.txnGroupMax ? sess.txnGroupMax : static_cast<std::uint32_t>(options.txnGroupMax),
                           xiMostInTxn))
             .set(R::moveSize, std::min(static_cast<std::uint64_t>(options.moveSizeThresholdMB) << 20, mostBytesInTxn));
-    if (SmSendVerb(sess, answer) || SmFlushVerb(sess)) return TermReason::severed;
-    if (rc) return rc == failed ? TermReason::internal : TermReason::none;
+    if (SmSendVerb(sess, answer) || SmFlushVerb(sess)) return false;
+    if (rc) return rc != failed;
     {
         const Locked locked(sess.mutex);
         sess.userId = parms->server;
@@ -390,10 +389,8 @@ static void smXiImportSession(SESSDESC& sess, SignOn&)
         if (!verb || verb.code() == VB_SignOff) return;
         if (verb.code() != VB_ImportServerVerb)
             outDiagf(HERE, "Server Export/Import protocol error. unknown verbType=%d.~", static_cast<int>(verb.code()));
-        else if (const TermReason reason = smXiHandleImportServer(sess, verb); reason != TermReason::none) {
-            SmAbortSession(sess, reason);
+        else if (!smXiHandleImportServer(sess, verb))
             return;
-        }
     }
 }
 

@@ -26,12 +26,12 @@ const Table<ExportFilespace> exportFilespaces{"Export.Filespaces",
                                               3,
                                               {&ExportFilespace::identifier, &ExportFilespace::node,
                                                &ExportFilespace::name, &ExportFilespace::nameOnTarget,
-                                               &ExportFilespace::state}};
+                                               &ExportFilespace::place}};
 const Table<ExportObject> exportObjects{"Export.Objects",
                                         4,
                                         {&ExportObject::identifier, &ExportObject::volume, &ExportObject::position,
                                          &ExportObject::id, &ExportObject::isExported, &ExportObject::copyType,
-                                         &ExportObject::size, &ExportObject::isGrouped, &ExportObject::isSkipped}};
+                                         &ExportObject::size, &ExportObject::isGrouped, &ExportObject::wasActive}};
 const Table<ExportObjectId> exportObjectIds{"Export.ObjectIds",
                                             2,
                                             {&ExportObjectId::identifier, &ExportObjectId::id, &ExportObjectId::volume,
@@ -151,7 +151,7 @@ static void addTo(ExportSession& session, const XiParms& parms)
     if (!parms.isRestarted) // else they have gone over before
         for (const auto& [column, what] : columns) session.*column = parms.counts[what];
     session.errors = std::max(session.errors, parms.counts[xiErrors].load());
-    session.lastMinutes = static_cast<std::uint32_t>(SecondsBetween(LocalDate(), parms.started) / 60);
+    session.lastMinutes = static_cast<std::uint32_t>(SecondsBetween(LatestDate(), parms.started) / 60);
 }
 
 XiRc xiNotePhase(const XiParms& parms, XiPhase phase)

@@ -44,8 +44,10 @@ extern const Table<ExportSession> exportSessions;
 struct ExportFilespace { // that the export has reached
     std::string identifier{}, node{}, name{};
     std::string nameOnTarget{};
-    std::uint8_t state = 0; // in the words of whoever exports the files
+    std::uint64_t place = 0; // see xiPlaceOf; 0: an earlier release has not noted it
 };
+// The numbers of a filespace and its node, by which it is known again: another one can have got these names since.
+inline std::uint64_t xiPlaceOf(std::uint32_t node, std::uint32_t fs) { return std::uint64_t{node} << 32 | fs; }
 extern const Table<ExportFilespace> exportFilespaces;
 
 struct ExportObject { // chosen for the export, in its order
@@ -55,7 +57,8 @@ struct ExportObject { // chosen for the export, in its order
     bool isExported = false;
     std::uint16_t copyType = 0; // 1 backup, 2 archive, 4 space-managed
     std::uint64_t size = 0;
-    bool isGrouped = false, isSkipped = false;
+    bool isGrouped = false;
+    bool wasActive = false; // a backup, when it was chosen
 };
 extern const Table<ExportObject> exportObjects;
 struct ExportObjectId { // the same by its id

@@ -94,7 +94,7 @@ bool VolumesOutput::note() const
 {
     tmTxn txn(HERE);
     VolHistRow entry;
-    entry.time = static_cast<std::uint32_t>(DateToTime(LocalDate()));
+    entry.time = static_cast<std::uint32_t>(ServerSeconds());
     entry.type = VolHistType::exported;
     entry.deviceClass = parms.volumes.devClass->name;
     entry.command = parms.commandText;

@@ -55,7 +55,8 @@ struct ProcessTable {
     void remove(const ProcessPointer& process, bool success);
     ProcessPointer findFrom(ProcessNumber number);
     std::vector<ProcessPointer> all();
-    ProcRc cancel(procStatus& status);
+    using End = procStatus::End;
+    ProcRc cancel(procStatus& status, End end);
 };
 
 static ProcessTable& table = *new ProcessTable; // never destroyed: processes may run until the very end
@@ -64,7 +65,7 @@ void ProcessTable::add(const ProcessPointer& process)
 {
     const Locked lock(mutex);
     process->number = ++lastNumber;
-    if (admIsHalting()) process->status->cancelled = true; // the halt may have cancelled the others already
+    if (admIsHalting()) process->status->end = End::interrupted; // the halt may have reached the others already
     processes.push_back(process);
 }
 
@@ -91,10 +92,11 @@ std::vector<ProcessPointer> ProcessTable::all()
     return processes;
 }
 
-ProcRc ProcessTable::cancel(procStatus& status)
+ProcRc ProcessTable::cancel(procStatus& status, End end)
 {
+    End none = End::none;
     if (!status.canCancel()) return procCannotCancel;
-    if (status.cancelled.exchange(true)) return procCancelPending;
+    if (!status.end.compare_exchange_strong(none, end)) return procCancelPending;
     status.cancel();
     return procOk;
 }
@@ -220,11 +222,14 @@ bool procHaveDoneWell(ProcessNumber before, ProcessNumber last)
                         [=](ProcessNumber number) { return number > before && number <= last; });
 }
 
-ProcRc procCancelProcess(ProcessNumber number)
+static ProcRc endProcess(ProcessNumber number, ProcessTable::End end)
 {
     const ProcessPointer process = findProcess(number);
-    return process ? table.cancel(*process->status) : procNotFound;
+    return process ? table.cancel(*process->status, end) : procNotFound;
 }
+
+ProcRc procCancelProcess(ProcessNumber number) { return endProcess(number, ProcessTable::End::cancelled); }
+ProcRc procInterruptProcess(ProcessNumber number) { return endProcess(number, ProcessTable::End::interrupted); }
 
 bool procIsActive(ProcessNumber number)
 {
@@ -294,7 +299,7 @@ static void tellWaits()
 bool procHalt(std::uint32_t patienceMs)
 {
     static constexpr std::uint64_t millisecondNs = 1'000'000, quietNs = 2'000 * millisecondNs;
-    for (const ProcessPointer& process : table.all()) table.cancel(*process->status);
+    for (const ProcessPointer& process : table.all()) table.cancel(*process->status, ProcessTable::End::interrupted);
     const std::uint64_t began = clockMonotonicNs(), limit = began + patienceMs * millisecondNs;
     std::uint64_t tellAt = began + quietNs;
     const Locked lock(table.mutex);

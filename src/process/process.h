@@ -28,7 +28,9 @@ public:
     virtual bool canCancel() const { return true; }
 
     // The work asks this between its steps and ends early.
-    bool isCancelled() const { return cancelled.load(std::memory_order_relaxed); }
+    bool isCancelled() const { return end.load(std::memory_order_relaxed) != End::none; }
+    // Not given up: others need what it holds, or the server halts. What can go on later does not begin anew.
+    bool isInterrupted() const { return end.load(std::memory_order_relaxed) == End::interrupted; }
 
     std::atomic<std::uint64_t> items{0};
     std::atomic<std::uint64_t> bytes{0};
@@ -36,7 +38,8 @@ public:
 
 private:
     friend struct ProcessTable;
-    std::atomic<bool> cancelled{false};
+    enum class End : std::uint8_t { none, cancelled, interrupted }; // the first one counts
+    std::atomic<End> end{End::none};
 };
 
 using procWork = std::function<bool(procStatus&)>; // true: all was done
@@ -60,6 +63,7 @@ outStreamDesc* procListener(); // who waits for the calling thread's process; nu
 // its issuer for which process to wait.
 ProcessNumber procTakeBegun();
 ProcRc procCancelProcess(ProcessNumber number);
+ProcRc procInterruptProcess(ProcessNumber number); // the same for the sake of others: see isInterrupted
 bool procIsActive(ProcessNumber number);   // exists and is not cancelled
 bool procIsRunning(std::string_view name); // one of that name exists and is not cancelled
 

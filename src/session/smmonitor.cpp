@@ -120,7 +120,7 @@ static void endOwnersInTheWay()
     for (const ThreadContext& owner : tmOwnersInTheWay()) {
         const Session sess = owner.session ? smFindSession(owner.session) : nullptr;
         if (owner.process)
-            (void)procCancelProcess(owner.process);
+            (void)procInterruptProcess(owner.process);
         else if (sess && !smHasEnded(*sess) && smGetWho(*sess).kind != SessionKind::agentDatabase)
             smCancelSessionPtr(*sess);
     }

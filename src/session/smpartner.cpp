@@ -7,6 +7,7 @@
 #include "output/trace.h"
 #include "platform/clock.h"
 #include "session/signon/outbound.h"
+#include "session/smview.h"
 #include "session/verbs/verbs.h"
 
 namespace
@@ -63,15 +64,22 @@ static int ask(const Place& place)
     return 0;
 }
 
+// Of those who cannot be asked, exports say nothing while they wait for a tape, or choose a hundred million files.
+static bool mayBeSilent(const SESSDESC& sess)
+{
+    static constexpr std::uint64_t longestSeconds = 4 * 3600;
+    return sess.kind != SessionKind::serverExport || smSecondsSince(sess.stateNs, clockMonotonicNs()) < longestSeconds;
+}
+
 bool smIsPartnerThere(const SESSDESC& sess)
 {
     const Place place = placeOf(sess);
-    if (place.second.empty()) return true;
+    if (place.second.empty()) return mayBeSilent(sess);
     const Locked lock(mutex);
     Answer& last = answers[place];
     if (!last.isAsked && clockMonotonicNs() >= last.untilNs) {
         last.isThere = true;
         last.isAsked = pkCreateThread("SmPartner", [place] { return ask(place); }) == 0;
     }
-    return last.isThere || !(sess.isOutbound || last.hasAnswered);
+    return last.isThere || (!sess.isOutbound && !last.hasAnswered && mayBeSilent(sess));
 }

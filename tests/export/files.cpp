@@ -64,6 +64,17 @@ protected:
         if (hasData) storeData({id}, 5000);
         return id;
     }
+    void replace(const std::string& name) const // as its client does it
+    {
+        ImChanges changes({.node = node, .policy = pmOpenDomain(node)});
+        ImBackupInsert backup{{node, fs, ImObject::file, "/dir", name, 1}};
+        backup.managementClass = pmDefaultClass;
+        EXPECT_EQ(imAssignObjId(backup.id), imOk);
+        changes.add(backup);
+        tmTxn txn(HERE);
+        EXPECT_EQ(changes.apply(txn), imOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
     void join(std::uint64_t member, std::uint64_t leader, ImGroup type) const
     {
         tmTxn txn(HERE);
@@ -149,7 +160,8 @@ TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
     EXPECT_EQ(run("select count(*) from contents where filespace_name='/hom1'").rows, (Rows{{"1"}}));
 }
 
-// Whether a person stops it or the server ends: what has lasted does not go again, and nothing is missing.
+// Whether a person stops it, others need what it holds, or the server ends: what has lasted does not go again, and
+// nothing is missing, though clients go on to store.
 TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
 {
     static constexpr std::size_t files = 30;
@@ -163,14 +175,21 @@ TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
     ASSERT_TRUE(awaitState("suspended"));
     EXPECT_EQ(read("/hom1").size(), 12u);
 
-    pointHold("xi.endBatch");
-    run("restart export move");
-    ASSERT_TRUE(pointAwait("xi.endBatch", 5));
-    run("suspend export move");
-    pointRelease("xi.endBatch");
-    ASSERT_TRUE(awaitState("suspended"));
+    for (const bool isForOthers : {false, true}) {
+        pointHold("xi.endBatch");
+        run("restart export move");
+        ASSERT_TRUE(pointAwait("xi.endBatch", isForOthers ? 6 : 5));
+        const AdminReply running = run("query export move");
+        if (isForOthers)
+            EXPECT_EQ(procInterruptProcess(static_cast<ProcessNumber>(std::stoul(running.rows[0][3]))), procOk);
+        else
+            run("suspend export move");
+        pointRelease("xi.endBatch");
+        ASSERT_TRUE(awaitState("suspended"));
+    }
     EXPECT_GE(read("/hom1").size(), 12u);
-    EXPECT_LE(read("/hom1").size(), 16u);
+    EXPECT_LE(read("/hom1").size(), 20u);
+    replace("/" + std::to_string(files - 1));
 
     run("restart export move");
     joe.reset();
@@ -180,7 +199,9 @@ TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
     if (joe->run("query export").rc == RC_OK) finish("restart export move");
     EXPECT_EQ(joe->run("query export").rc, RC_NOTFOUND);
     EXPECT_EQ(read("/hom1").size(), files);
-    EXPECT_EQ(run("select count(*) from backups where filespace_name='/hom1'").rows, (Rows{{std::to_string(files)}}));
+    EXPECT_EQ(
+        run("select state, count(*) from backups where filespace_name='/hom1' group by state order by state").rows,
+        (Rows{{"ACTIVE_VERSION", std::to_string(files)}, {"INACTIVE_VERSION", "1"}}));
     EXPECT_EQ(run("query filespace ann").rows.size(), 2u);
 }
 
@@ -220,9 +241,13 @@ TEST_F(ExportedFiles, NewNamesLoseNothing)
     pointFail("xi.endBatch", 1, 2);
     run("export node ann filespace=/here filedata=all toserver=there exportidentifier=move");
     ASSERT_TRUE(untilTrue([this] { return joe->run("query export state=suspended").rc == RC_OK; }));
-    run("rename filespace ann /here /home");
+    run("rename filespace ann /here /old");
     EXPECT_TRUE(joe->run("restart export move").says(XI_RESTART_FS_GONE));
+    addHome(node);
     run("rename filespace ann /home /here");
+    EXPECT_TRUE(joe->run("restart export move").says(XI_RESTART_FS_GONE)) << "another one has that name";
+    finish("delete filespace ann /here");
+    run("rename filespace ann /old /here");
     finish("restart export move");
     EXPECT_EQ(read("/her1").size(), files);
 
@@ -251,8 +276,8 @@ TEST_F(ExportedFiles, TwoImportsOfTheSameAtOnceBringItOnce)
     EXPECT_EQ(run("select count(*) from backups").rows, (Rows{{std::to_string(files)}}));
 }
 
-// A file that is replaced and expires before its turn goes over as it is then. What the other server does not take is
-// named here.
+// A file that is replaced and expires before its turn goes over as it is then, unless that came too late. What the
+// other server does not take is named here.
 TEST_F(ExportedFiles, NothingIsMissingWithoutAWord)
 {
     static constexpr std::size_t files = 12;
@@ -260,22 +285,28 @@ TEST_F(ExportedFiles, NothingIsMissingWithoutAWord)
     std::uint32_t deleted = 0;
     for (std::size_t i = 0; i < files; i++) last = add("/" + std::to_string(i), 0);
     run("setopt txngroupmax 4");
-    pointHold("xi.endBatch");
-    run("export node ann filedata=all toserver=there");
-    ASSERT_TRUE(pointAwait("xi.endBatch"));
-    {
-        tmTxn txn(HERE);
-        EXPECT_EQ(imDeleteObject(txn, {.id = last}, deleted), imOk);
-        EXPECT_EQ(txn.end(), tmOk);
+    for (const bool hasEnd : {true, false}) {
+        static constexpr int day = 24 * 3600;
+        pointHold("xi.endBatch");
+        run(std::string("export node ann filespace=/home filedata=all toserver=there") +
+            (hasEnd ? " todate=today" : ""));
+        ASSERT_TRUE(pointAwait("xi.endBatch"));
+        clockJump(day);
+        {
+            tmTxn txn(HERE);
+            EXPECT_EQ(imDeleteObject(txn, {.id = last}, deleted), imOk);
+            EXPECT_EQ(txn.end(), tmOk);
+        }
+        last = add("/" + std::to_string(files - 1), 0);
+        pointsForget();
+        EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
+        EXPECT_EQ(read(hasEnd ? "/hom1" : "/hom2").size(), hasEnd ? files - 1 : files);
+        clockJump(-day);
     }
-    add("/" + std::to_string(files - 1), 0);
-    pointRelease("xi.endBatch");
-    EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
-    EXPECT_EQ(read("/hom1").size(), files);
 
     run("update stgpool backuppool maxsize=4k");
     finish("export node ann filespace=/home filedata=all toserver=there");
-    EXPECT_EQ(read("/hom2").size(), 0u);
+    EXPECT_EQ(read("/hom3").size(), 0u);
     EXPECT_EQ(server.count(XI_OBJECT_NOT_TAKEN), files);
 
     run("update stgpool backuppool maxsize=nolimit");
@@ -284,7 +315,7 @@ TEST_F(ExportedFiles, NothingIsMissingWithoutAWord)
     pointHold("xi.endBatch");
     run("export node ann filespace=/home filedata=all toserver=there");
     ASSERT_TRUE(pointAwait("xi.endBatch"));
-    run("delete filespace ann /hom3 wait=yes"); // to which some of them are on their way
+    run("delete filespace ann /hom4 wait=yes"); // to which some of them are on their way
     pointRelease("xi.endBatch");
     EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
     EXPECT_EQ(server.count(XI_OBJECT_NOT_TAKEN), files);

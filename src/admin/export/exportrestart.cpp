@@ -74,7 +74,7 @@ static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
 {
     int rc;
     for (const ExportFilespace& row : exportFilespaces.scan(txn, rc, parms.identifier))
-        parms.restartFilespaces.push_back({row.node, row.name, row.nameOnTarget, row.state});
+        parms.restartFilespaces.push_back({row.node, row.name, row.nameOnTarget, row.place});
     if (rc || parms.restartFilespaces.empty() || !parms.isRestarted) return rc;
     parms.nodes.clear();
     parms.domains.clear();
@@ -96,7 +96,8 @@ static AdmRc checkNames(const admCmdDesc& cmd, tmTxnDesc* txn, const XiParms& pa
     for (const XiRestartFs& fs : parms.restartFilespaces) {
         std::uint32_t id = 0;
         const std::optional<std::uint32_t> node = admGetNodeId(fs.node);
-        if (!node || imGetFsId(txn, *node, fs.name, id) == imNoFs)
+        const bool isThere = node && imGetFsId(txn, *node, fs.name, id) != imNoFs;
+        if (!isThere || (fs.place && fs.place != xiPlaceOf(*node, id)))
             return admRefuse(cmd, RC_NOTFOUND, XI_RESTART_FS_GONE, parms.identifier, outDisplayName(fs.name), fs.node);
     }
     return RC_OK;

@@ -219,9 +219,9 @@ static AdmRc showObjects(admCmdDesc& cmd)
     for (const ExportObject& row : exportObjects.scan(txn, rc, identifier)) {
         outPrintf(cmd.out, "Order(HI,LO): %6.6u %6.6u  ObjectID: %6.6u %6.6u~", row.volume, row.position,
                   static_cast<unsigned>(row.id >> 32), static_cast<unsigned>(row.id));
-        outPrintf(cmd.out, "Size(Hi,Lo): %4.4u %9.9u  CopyType: %2.2d  Exported? %1d Group Obj? %1d,  Skip? %1d~",
+        outPrintf(cmd.out, "Size(Hi,Lo): %4.4u %9.9u  CopyType: %2.2d  Exported? %1d Group Obj? %1d,  Active? %1d~",
                   static_cast<unsigned>(row.size >> 32), static_cast<unsigned>(row.size), row.copyType, row.isExported,
-                  row.isGrouped, row.isSkipped);
+                  row.isGrouped, row.wasActive);
         outPrintf(cmd.out, line);
     }
     return admReply(cmd, admAnswerOfTable(rc));
