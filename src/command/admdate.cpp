@@ -89,14 +89,24 @@ Date admGetNotedDate()
 
 // ---- Is it right? --------------------------------------------------------------------------------------------------
 
+static bool isSound(const Moment& now) REQUIRES(known.mutex)
+{
+    return known.last.leadsTo(now) || known.atStart.leadsTo(now);
+}
+
 bool admCheckServerDate()
 {
     if (isStorageAgent()) return true; // it has the clock of its server, which looks itself
-    const Moment now = thisMoment();
+    Moment now = thisMoment();
     const Locked lock(known.mutex);
-    const bool isSound = known.last.leadsTo(now) || known.atStart.leadsTo(now);
-    if (isSound) known.last = now;
-    return isSound;
+    if (!isSound(now)) {
+        const std::int64_t leapt = clockOfProcess().leapMs() / 1000;
+        now.gmt = AddSeconds(now.gmt, leapt);
+        if (!leapt || !isSound(now)) return false;
+        clockOfProcess().follow(); // the machine's clock is right again
+    }
+    known.last = now;
+    return true;
 }
 
 AdmAnswer admAcceptServerDate()
@@ -112,12 +122,13 @@ bool admHasCome(Date date) { return date <= LocalDate() && admCheckServerDate();
 
 // ---- Looking after it ----------------------------------------------------------------------------------------------
 
-static void noteDate()
+static void noteDate(bool halts)
 {
     const Date now = GmtDate();
     {
         const Locked lock(known.mutex);
-        if (SecondsBetween(now, known.noted) <= hour) return;
+        const bool hasLasted = clockPassedSeconds() - known.atStart.passed >= hour; // else it may be wrong yet
+        if (SecondsBetween(now, known.noted) <= hour || (!hasLasted && !halts)) return;
     }
     const AdmAnswer answer = admInTxn(HERE, [](tmTxnDesc* txn) { return admAnswerOfTable(admNoteServerDate(txn)); });
     if (answer) return outDiagf(HERE, "The date could not be noted, result %d.", answer);
@@ -125,7 +136,7 @@ static void noteDate()
     known.noted = now;
 }
 
-void admWatchServerDate()
+void admWatchServerDate(bool halts)
 {
     static std::atomic<bool> hasLeapt{false};
     const Date own = LocalDate();
@@ -133,5 +144,5 @@ void admWatchServerDate()
     const bool hadLeapt = hasLeapt.exchange(seconds != 0);
     if (seconds && !hadLeapt) outMsgf(ADM_CLOCK_LEAPT, DateTimeStr(AddSeconds(own, seconds)), DateTimeStr(own));
     if (hadLeapt && !seconds) outMsgf(ADM_CLOCK_AGREES, DateTimeStr(own));
-    if (!isStorageAgent() && admCheckServerDate()) noteDate();
+    if (!isStorageAgent() && admCheckServerDate()) noteDate(halts);
 }

@@ -21,4 +21,6 @@ class tmTxnDesc;
 [[nodiscard]] int admNoteServerDate(tmTxnDesc* txn); // as it is now; TbRc
 [[nodiscard]] int admLoadServerDate(tmTxnDesc* txn); // at the start: the one noted last; TbRc
 Date admGetNotedDate();                              // none: it cannot be read
-void admWatchServerDate(); // from time to time: tells when the machine's clock leaps, and notes a date that is right
+// From time to time, and at the halt: tells when the machine's clock leaps, and notes a date that has been right for
+// long.
+void admWatchServerDate(bool halts = false);

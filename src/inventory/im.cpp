@@ -124,26 +124,6 @@ static int imSetRestoreInterval(std::int64_t minutes)
 
 // ---- The start itself ----------------------------------------------------------------------------------------------
 
-// Dates go on from where they were, also in the hour that autumn repeats. Several objects are looked at, since those
-// that were imported have older dates than what came before them.
-static int noteLatestDate(tmTxnDesc* txn)
-{
-    static constexpr int enough = 100;
-    const Date latest = AddSeconds(LocalDate(), widestZones); // later ones come from a clock that was wrong
-    int rc, seen = 0;
-    for (const StoredObject& object : storedObjects.scanBackwards(txn, rc)) {
-        BackupObject backup;
-        ArchiveObject archive; // or a backup set
-        const bool isFound = object.copy == ImCopy::backup         ? !ImGetBackupRow(txn, object.id, backup)
-                             : object.copy != ImCopy::spaceManaged ? !ImGetArchiveRow(txn, object.id, archive)
-                                                                   : false;
-        const Date date = std::max(backup.inserted, archive.inserted);
-        if (isFound && date <= latest) NoteLatestDate(date);
-        if (++seen == enough) break;
-    }
-    return rc;
-}
-
 int imInit(bool isUtility)
 {
     IMV = std::make_unique<ImVars>(isUtility);
@@ -154,7 +134,6 @@ int imInit(bool isUtility)
         return -1;
     }
     if (imTableRc(HERE, readAttributes(txn), DIAG_TB_FETCH, imAttributes) || imResetRestoreSessions(txn)) return -1;
-    if (imTableRc(HERE, noteLatestDate(txn), DIAG_TB_FETCH, storedObjects)) return -1;
     if (imCommit(HERE, txn) || (!isUtility && imUpgrade())) return -1;
     optOnChange(options.expirationIntervalHours, imSetExpInterval);
     optOnChange(options.restoreIntervalMinutes, imSetRestoreInterval);

@@ -163,11 +163,11 @@ static ImRc recordImage(tmTxnDesc* txn, const ImObjectDesc& object)
     int rc = tbOk;
     switch (object.type) {
     case ImObject::imageBase:
-        fs.backupEnd = fs.imageDate = LatestDate();
+        fs.backupEnd = fs.imageDate = LocalDate();
         rc = filespaces.update(txn, fs, &Filespace::backupEnd, &Filespace::imageDate);
         break;
     case ImObject::imageDelta:
-        fs.backupEnd = LatestDate();
+        fs.backupEnd = LocalDate();
         rc = filespaces.update(txn, fs, &Filespace::backupEnd);
         break;
     case ImObject::image:

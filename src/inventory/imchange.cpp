@@ -169,15 +169,21 @@ static ImRc answer(const ImChange& change, ImRc rc)
     return rc == imNoFs && !tellsMore ? imNotFound : rc;
 }
 
+ImRc imCheckDate()
+{
+    if (admCheckServerDate()) return imOk;
+    outMsgf(ADM_BAD_DATE);
+    return imCancelled;
+}
+
 ImRc ImChanges::apply(tmTxnDesc* txn)
 {
     if (changes.empty()) return imOk;
     if (const ImRc rc = lockFilespaces(txn)) return rc;
-    if (requester.date.isNone() && !admCheckServerDate()) { // what bears a wrong date is deleted too early or too late
-        outMsgf(ADM_BAD_DATE);
-        return imCancelled;
+    if (requester.date.isNone()) {
+        if (const ImRc rc = imCheckDate()) return rc;
+        requester.date = LatestDate();
     }
-    if (requester.date.isNone()) requester.date = LatestDate();
     for (ImChange& change : changes)
         if (const ImRc rc = std::visit(ChangeMaker{txn, requester}, change)) {
             TRACE(BACK, "A change of kind %zu fails: %d.", change.index(), rc);

@@ -162,9 +162,11 @@ struct ImRequester { // what others own is refused: imWrongOwner
     std::uint32_t node = 0;
     std::string owner{};    // empty: the node itself, which may change everything that it has
     PolicyPointer policy{}; // of the node's domain
-    Date begun{};           // when its client began the transaction
     Date date{};            // with this the objects are stored and deactivated; none: that of the end, see imlock.h
+    Date begun{};           // when its client began the transaction
 };
+
+[[nodiscard]] ImRc imCheckDate(); // whoever bears a wrong date is deleted too early or too late: imCancelled, told
 
 class ImChanges
 {

@@ -312,12 +312,12 @@ ImRc imUpdateFsObjCount(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, st
 
 ImRc imUpdateFsBackupStart(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
-    return change(txn, node, id, &Filespace::backupStart, LatestDate());
+    return change(txn, node, id, &Filespace::backupStart, LocalDate());
 }
 
 ImRc imSaveFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
-    return change(txn, node, id, &Filespace::savedImageDate, LatestDate());
+    return change(txn, node, id, &Filespace::savedImageDate, LocalDate());
 }
 
 ImRc imUpdateFsBackupComplete(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
@@ -329,7 +329,7 @@ ImRc imUpdateFsBackupComplete(tmTxnDesc* txn, std::uint32_t node, std::uint32_t 
         outMsgf(IM_FS_DEL_MID_BACKUP, admNodeNameForId(node), node, outDisplayName(fs.name), id);
         return imOk;
     }
-    fs.backupEnd = LatestDate();
+    fs.backupEnd = LocalDate();
     return write(txn, fs, &Filespace::backupEnd);
 }
 
@@ -338,7 +338,7 @@ ImRc imUpdateFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t i
     if (const ImRc rc = lockForChange(txn, node, id)) return rc;
     Filespace fs;
     if (const ImRc rc = imFetchFsRow(txn, node, id, fs)) return rc;
-    fs.imageDate = fs.savedImageDate.value_or(LatestDate());
+    fs.imageDate = fs.savedImageDate.value_or(LocalDate());
     fs.savedImageDate.reset();
     return write(txn, fs, &Filespace::imageDate, &Filespace::savedImageDate);
 }

@@ -125,9 +125,9 @@ ImFsLocked::~ImFsLocked()
     if (held) imUnlockFs(txn, node, fs);
 }
 
-// Archives that are sorted by descriptions lock their node and no filespace.
 ImRc imAwaitOlder(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
 {
-    const ImNodeLocked described(txn, node, LockMode::exclusiveIntentExclusive);
-    return described && ImFsLocked(txn, node, fs, LockMode::shared) ? imOk : imLockConflict;
+    // Archives that are sorted by descriptions lock their node and no filespace.
+    if (!ImNodeLocked(txn, node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    return ImFsLocked(txn, node, fs, LockMode::shared) ? imOk : imLockConflict;
 }

@@ -52,6 +52,7 @@ static Date fromCalendar(std::int64_t seconds)
 Date GmtDate() { return fromCalendar(ServerSeconds()); }
 std::int64_t ServerSeconds() { return clockSeconds() + gmtOffset; }
 
+static constexpr std::int64_t hour = 3600;
 static std::atomic<std::int64_t> latest{INT64_MIN}; // by the calendar
 
 static void noteLatest(std::int64_t seconds)
@@ -60,20 +61,28 @@ static void noteLatest(std::int64_t seconds)
     while (before < seconds && !latest.compare_exchange_weak(before, seconds)) continue;
 }
 
-void NoteLatestDate(Date date) { noteLatest(calendarSeconds(date)); }
-
 Date LocalDate()
 {
     const Date now = TimeToDate(clockSeconds() + localOffset);
-    NoteLatestDate(now);
+    noteLatest(calendarSeconds(now));
     return now;
+}
+
+// The hour that autumn repeats may have begun before this process did.
+static bool noteLastHours()
+{
+    static constexpr std::int64_t step = 60;
+    const std::int64_t now = clockSeconds() + localOffset;
+    for (std::int64_t then = now - 2 * hour; then < now; then += step) noteLatest(calendarSeconds(TimeToDate(then)));
+    return true;
 }
 
 Date LatestDate()
 {
+    [[maybe_unused]] static const bool areNoted = noteLastHours();
     const Date now = LocalDate();
     const std::int64_t seconds = calendarSeconds(now), last = latest;
-    if (last <= seconds + widestZones) return fromCalendar(last);
+    if (last <= seconds + hour) return fromCalendar(last);
     latest = seconds; // it comes from a clock that was wrong
     return now;
 }

@@ -23,10 +23,9 @@ inline constexpr Date foreverDate{255, 255, 255, 255, 255, 255};
 
 Date LocalDate(); // now, by this machine's clock and the offsets below
 Date GmtDate();
-// The same, but never earlier than before: it stands still while autumn repeats an hour, and after the clock was set
-// back or the place has got another zone. For whatever is put in order by dates, or compared with them.
+// The same, but it stands still while autumn repeats an hour, and after the clock was set back by less. For whatever is
+// put in order by dates, or compared with them.
 Date LatestDate();
-void NoteLatestDate(Date date); // there has been that one, a point in time, before this process began
 inline constexpr std::int64_t widestZones =
     26 * 3600;                // so far apart local times can lie; more comes from a wrong clock
 std::int64_t ServerSeconds(); // since 1970, by the clock that the dates follow; for what is found by its time

@@ -73,7 +73,8 @@ private:
     ImRc chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Filespace& fs, std::vector<Chosen>& chosen,
                      Date& since) const;
     ImRc chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::vector<Chosen>& chosen) const;
-    ImRc chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::vector<Chosen>& chosen) const;
+    ImRc chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::uint64_t base,
+                     std::vector<Chosen>& chosen) const;
     bool writeHeader(const BackupSetNode& node, const ImSetOfNode& part);
     void notePlaces();
     bool writeFilespace(const BackupSetNode& node, const Filespace& fs);
@@ -151,7 +152,7 @@ static std::size_t nameOf(const BackupObject& row)
 
 // With a date only what has changed since then: what the node had no longer, and what was new. What came or went within
 // that second may have been in time for the base or not, and does no harm twice.
-ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since,
+ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::uint64_t base,
                             std::vector<Chosen>& chosen) const
 {
     const Date until = request.pointInTime.isNone() ? foreverDate : request.pointInTime;
@@ -168,7 +169,7 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     wanted.pointInTime = request.pointInTime;
     BfOrders orders;
     return forEach(txn, std::move(wanted), [&](const BackupObject& row) {
-        if (row.inserted < since) return imOk;
+        if (row.inserted < since && (!base || row.id < base)) return imOk; // the clock can have been set back since
         Chosen one{.id = row.id, .name = nameOf(row)};
         const ImRc failure = imGetRtrvOrder(txn, one.id, one.order, &orders);
         chosen.push_back(one);
@@ -258,7 +259,7 @@ ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
         ImRc rc = node.data == BackupSetData::images ? chooseImage(txn, node, fs, chosen, since)
                                                      : chooseGroups(txn, wanted, since, chosen);
         if (rc == imNotFound) continue;
-        if (!rc) rc = chooseFiles(txn, wanted, since, chosen);
+        if (!rc) rc = chooseFiles(txn, wanted, since, node.base, chosen);
         if (rc || isCancelled()) return rc;
     }
     const auto place = [](const Chosen& one) {

@@ -185,8 +185,9 @@ static int SmDoArchUpd(NodeSession& node, const Verb& verb)
     }
     if (flags & (owner | info | description)) {
         const ImRequester requester{.node = node.sess.nodeId, .owner = node.sess.owner, .date = node.date};
-        if (const ImRc rc = imUpdateArchive(*node.txn, requester, change))
-            return rc == imWrongOwner ? int{nodeMayNotDelete} : nodeReasonOf(node, rc);
+        ImRc rc = imCheckDate();
+        if (!rc) rc = imUpdateArchive(*node.txn, requester, change);
+        if (rc) return rc == imWrongOwner ? int{nodeMayNotDelete} : nodeReasonOf(node, rc);
     }
     if (flags & beginOfRetention) node.changes->add(ImArchiveBeginRetention{change.id});
     return nodeOk;

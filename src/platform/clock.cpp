@@ -38,13 +38,14 @@ bool WallClock::wasWrongAtStart(std::int64_t machineMs, std::int64_t passedMs) c
 std::int64_t WallClock::read(std::int64_t machineMs, std::int64_t passedMs)
 {
     const std::int64_t begin = machineMs - passedMs, own = beginMs;
-    bool follows = own == unknown || isNear(begin, own) || wasWrongAtStart(machineMs, passedMs);
-    if (!follows && !isNear(begin, leaptBeginMs)) {
+    const bool hasLeapt = own != unknown && !isNear(begin, own), isBack = hasLeapt && isNear(begin, formerBeginMs);
+    if (hasLeapt && !isNear(begin, leaptBeginMs)) {
         leaptAtMs = passedMs;
         leaptBeginMs = begin;
     }
-    follows = follows || passedMs - leaptAtMs >= hourMs;
-    if (!follows) return own + passedMs;
+    if (hasLeapt && !isBack && !wasWrongAtStart(machineMs, passedMs) && passedMs - leaptAtMs < hourMs)
+        return own + passedMs;
+    if (hasLeapt) formerBeginMs = isBack ? unknown : own;
     if (own == unknown || std::abs(begin - own) > secondMs) beginMs = begin; // seldom, so that threads can share them
     if (leaptBeginMs != unknown) leaptBeginMs = unknown;
     return machineMs;

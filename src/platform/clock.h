@@ -11,9 +11,9 @@ std::int64_t clockPassedSeconds();    // since the machine was started, its slee
 void clockJump(std::int64_t seconds); // for tests: moves the wall clock of this process, added up over calls
 
 // The machine's clock can be wrong for a while. When it leaps by more than an hour, the wall clock of the process goes
-// on as before, and follows when the new time has lasted for an hour. In its first hour the process follows at once
-// when the new time is nearer to the one at which it ran before: a machine can start with a wrong clock, and then ask
-// for the time.
+// on as before, and follows when the new time has lasted for an hour, or at once when it is the one from before such an
+// hour. In its first hour the process also follows at once when the new time is nearer to the one at which it ran
+// before: a machine can start with a wrong clock, and then ask for the time.
 class WallClock
 {
 public:
@@ -30,7 +30,8 @@ private:
 
     // A clock's begin is what it shows less what has passed. It changes only when somebody sets the clock. Threads that
     // see a leap at the same time note the same.
-    std::atomic<std::int64_t> beginMs{unknown}, leaptBeginMs{unknown}, leaptAtMs{}, ranUntilMs{unknown};
+    std::atomic<std::int64_t> beginMs{unknown}, formerBeginMs{unknown}; // before it followed a leap
+    std::atomic<std::int64_t> leaptBeginMs{unknown}, leaptAtMs{}, ranUntilMs{unknown};
     const std::int64_t startedMs;
 };
 WallClock& clockOfProcess();

@@ -177,7 +177,6 @@ static void tell(const Plan& plan)
 // The history tells dates as they were where it was written. This machine may have another time. The log tells none.
 static bool isSame(const IcBackupId& told, const IcBackupId& own)
 {
-    static constexpr std::int64_t widestZones = 26 * 3600;
     if (told.number != own.number || told.type != own.type) return false;
     return !told.date || (told.series == own.series && std::abs(std::int64_t{told.date} - own.date) <= widestZones);
 }

@@ -127,7 +127,7 @@ static void haltRemoteTables()
 
 static int connectToServer(const StartRequest&) { return smConnectToServer(); }
 
-static const bool isDateWatched = (smAtMonitorPass(admWatchServerDate), true);
+static const bool isDateWatched = (smAtMonitorPass([] { admWatchServerDate(); }), true);
 
 static int startAdministration(const StartRequest&)
 {
@@ -136,6 +136,12 @@ static int startAdministration(const StartRequest&)
     admWatchServerDate();
     sslSetKeyringSource(admGetKeyring);
     return admElStartRules();
+}
+
+static void haltAdministration()
+{
+    admWatchServerDate(true);
+    admHaltSettings();
 }
 
 static int startEventRules(const StartRequest&) { return admElStartRules(); }
@@ -262,7 +268,7 @@ static constexpr StartStep allSteps[] = {
     {"transactions", inServer, startTransactions, haltTransactions},
     {"database", inServer, startDatabase, haltDatabase},
     {"identity", inAgent, startIdentity, admHaltSettings},
-    {"administration", inServer, startAdministration, admHaltSettings},
+    {"administration", inServer, startAdministration, haltAdministration},
     {"space triggers", inServer, startSpaceTriggers, nullptr},
     {"activity log", inServer, startActivityLog, admHaltActivityLog},
     {"policy", inServer, startPolicy, pmHalt},

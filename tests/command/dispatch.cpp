@@ -7,6 +7,7 @@
 #include "command/halt.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
+#include "platform/clock.h"
 
 TEST(CommandLines, PasswordsAreMasked)
 {
@@ -70,6 +71,8 @@ TEST_F(AnyCommand, NeedsARightEvenToLook)
 
 TEST_F(AnyCommand, WaitsUntilTheDateIsAccepted)
 {
+    constexpr std::int64_t year = 365 * 86400;
+    clockJump(year);
     cmd.session->mustAcceptDate = true;
     EXPECT_EQ(run("grant authority joe classes=system"), RC_OK); // the console is never shut out
     cmd.administrator = "JOE";
@@ -77,6 +80,7 @@ TEST_F(AnyCommand, WaitsUntilTheDateIsAccepted)
     EXPECT_NE(run("accept date"), RC_NOAUTH);
     cmd.session->mustAcceptDate = false;
     EXPECT_EQ(run("query admin"), RC_OK);
+    clockJump(-year);
 }
 
 TEST_F(AnyCommand, IsCheckedWithoutBeingRun)

@@ -225,7 +225,7 @@ TEST_F(BackupQueryTest, TellsWhatHasChangedBetweenTwoDates)
             if (isCurrent(row, wanted.from)) before.insert(name);
             if (!isCurrent(row, wanted.to)) continue;
             after.insert(name);
-            if (wanted.stored && row.inserted > wanted.from) expected.insert(name + std::to_string(row.id));
+            if (wanted.stored && row.inserted >= wanted.from) expected.insert(name + std::to_string(row.id));
         }
         for (const std::string& name : before)
             if (wanted.removed && !after.count(name)) expected.insert(name + "0");

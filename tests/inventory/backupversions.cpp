@@ -164,7 +164,7 @@ TEST_F(BackupVersionsTest, ANewVersionTakesThePlaceOfTheActiveOne)
 TEST_F(BackupVersionsTest, OfTwoThatAreStoredAtTheSameTimeTheOneWhoseDataCameLaterIsActive)
 {
     const Name name{"/dir", "/file"};
-    ImChanges slow({.node = node, .policy = policy, .begun = noon, .date = AddSeconds(noon, 9)});
+    ImChanges slow({.node = node, .policy = policy, .date = AddSeconds(noon, 9), .begun = noon});
     slow.add(insertOf(name, 20));
     const std::uint64_t newer = store(name, AddSeconds(noon, 5));
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return slow.apply(txn); }), imOk);

@@ -28,9 +28,10 @@ TEST_F(ClockTest, LeapsCountWhenTheyHaveLastedForAnHour)
     EXPECT_EQ(after(59 * minute, year), 0);
     EXPECT_EQ(after(minute, year), year);
     EXPECT_EQ(clock.leapMs(), 0);
-    EXPECT_EQ(after(minute, 0), year);
+    EXPECT_EQ(after(minute, 0), 0); // back where it was
+    EXPECT_EQ(after(minute, year), 0);
     clock.follow();
-    EXPECT_EQ(after(minute, 0), 0);
+    EXPECT_EQ(after(minute, year), year);
 }
 
 TEST_F(ClockTest, AWrongStartIsMendedAtOnce)
@@ -38,7 +39,7 @@ TEST_F(ClockTest, AWrongStartIsMendedAtOnce)
     clock.hasRunUntil(start - 3 * hour);
     EXPECT_EQ(after(0, year), year);
     EXPECT_EQ(after(minute, 0), 0);
-    EXPECT_EQ(after(minute, year), 0); // from here on it was right
+    EXPECT_EQ(after(minute, 2 * year), 0); // from here on it was right
     EXPECT_EQ(after(2 * hour, 0), 0);
     EXPECT_EQ(after(minute, -5 * hour), 0); // nearer, but long after the start
 }

@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include "command/admdate.h"
 #include "db/audit.h"
 #include "device/pvrretention.h"
 #include "platform/clock.h"
@@ -109,6 +110,8 @@ TEST_F(WormPool, KeepsAFullVolumeAsLongAsWhatIsOnIt)
     clockJump(130 * daySeconds);
     EXPECT_EQ(deleteOver(), 0u); // nobody must be wrong about the date
     clockJump(5 * daySeconds);
+    EXPECT_EQ(deleteOver(), 0u); // nor is it sure that so much time has passed
+    ASSERT_EQ(admAcceptServerDate(), admOk);
     EXPECT_EQ(deleteOver(), 2u);
     EXPECT_FALSE(fileExists(full.name));
     EXPECT_EQ(audit(false), 0);

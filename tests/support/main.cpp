@@ -5,6 +5,7 @@
 #include "kernel/paths.h"
 #include "kernel/pkthread.h"
 #include "output/repository.h"
+#include "platform/thread.h"
 #include "support/agent.h"
 
 // The thread sanitizer does not see the lock that the C library takes when it reads the time zone.
@@ -55,5 +56,6 @@ int main(int count, char** words)
     testing::UnitTest::GetInstance()->listeners().Append(new ForgetsInstance);
     const int rc = RUN_ALL_TESTS();
     if (rc) repeatFirstFailure();
-    return rc;
+    std::fflush(nullptr);
+    processLeave(rc); // threads may be taking their last steps, like the server's
 }

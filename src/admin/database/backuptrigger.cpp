@@ -52,7 +52,8 @@ static bool isDue(const BackupTrigger& trigger)
     const bool isFull = logUsedPct() >= trigger.logFullPct;
     if (icIsFullRequired()) return isFull || !haltsSoon;
     if (!isFull || !isWorthwhile()) return false;
-    const std::int64_t seconds = SecondsBetween(LocalDate(), icGetLastBackupDate());
+    const Date last = icGetLastBackupDate();
+    const std::int64_t seconds = last.isNone() ? -1 : SecondsFromTo(last, LocalDate());
     return seconds < 0 || seconds >= std::int64_t{60} * trigger.minInterval || logFreedPct() >= trigger.minLogFreePct;
 }
 
