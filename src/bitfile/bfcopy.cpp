@@ -12,6 +12,7 @@
 #include "bitfile/bfreclaim.h"
 #include "bitfile/bfremote.h"
 #include "session/assignid.h"
+#include "storage/spcpool.h"
 #include "storage/ssformat.h"
 
 // ---- What copies count for -----------------------------------------------------------------------------------------
@@ -67,9 +68,9 @@ static SsRc openIn(tmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted&
     std::vector<AggregatedFile> files;
     const bool returns = pool.id == wanted.source;
     if (!returns && (bfReadAggregate(txn, wanted.copied, files) || files.empty())) return rc;
-    std::uint64_t largest = 1;
-    for (const AggregatedFile& file : files) largest = std::max(largest, file.length);
-    return store.open(txn, pool.id, group, largest, {wish.insists ? 0 : wanted.size, wish.insists});
+    SsWish allowed{wish.together, wish.insists, 1};
+    for (const AggregatedFile& file : files) allowed.largest = std::max(allowed.largest, file.length);
+    return store.open(txn, pool.id, group, wanted.size, allowed);
 }
 
 // In the first pool that takes it.
@@ -77,6 +78,7 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
                       std::unique_ptr<SsStore>& store)
 {
     StoragePool pool{std::string(wanted.pool)};
+    std::vector<std::string> full;
     BfRc refusal = bfTooLarge;
     for (SsRc found = ssFindTarget(txn, pool);; found = ssFindPool(txn, std::int32_t{pool.next}, pool)) {
         if (found) return bfStorageRc(found);
@@ -89,10 +91,14 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
         const SsRc rc = openIn(txn, pool, wanted, wish, *store);
         if (!isRefusal(rc)) return bfStorageRc(rc);
         if (rc != ssTooLarge) refusal = bfNoSpace;
+        if (rc == ssNoSpace) full.push_back(pool.name);
         if (rc == ssNoSpace && pool.strategy == Strategy::disk) dfTellWatch(pool.id, bfNoRoom);
         const bool isLast =
             pool.next == 0 || (wanted.source && (pool.id == wanted.source || pool.next == wanted.source));
-        if (isLast) return refusal;
+        if (!isLast) continue;
+        if (wish.insists && pool.next == 0) // else there are others that could take it
+            for (const std::string& one : full) BfCheckTrigger(one, spcNoRoom);
+        return refusal;
     }
 }
 

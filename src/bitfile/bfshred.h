@@ -30,7 +30,6 @@ struct BfShredding {                         // one pass over the list; others m
     std::atomic<std::uint64_t> files{0}, bytes{0};
     std::atomic<std::uint64_t> skippedFiles{0}, skippedBytes{0}; // they wait for the next pass
     bool hadConflicts = false;                                   // somebody still worked on some of these
-    bool lackedRoom = false;                                     // for what is left of some aggregates
 };
 [[nodiscard]] BfRc bfShred(BfSession& session, BfShredding& pass); // bfCancelled: it was to end
 

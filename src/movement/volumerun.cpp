@@ -272,18 +272,16 @@ BfRc VolumeRunProcess::moveOffsiteVolumes()
     return rc;
 }
 
-static bool isOfOneVolume(BfRc rc) { return rc == bfUnavailable || rc == bfTooLarge || rc == bfLockConflict; }
-
 // What is wrong with a volume or a file alone does not keep it from the next volume.
 BfRc VolumeRunProcess::work()
 {
     shared.tellStart();
     BfRc result = shared.offsite ? moveOffsiteVolumes() : bfOk;
-    while ((!result || isOfOneVolume(result)) && !shared.isDone()) {
+    while ((!result || BfIsOfOne(result)) && !shared.isDone()) {
         std::vector<Taken> volumes = takeVolumes();
         if (volumes.empty()) break;
         for (Taken& taken : volumes)
-            if (const BfRc rc = moveVolume(taken); rc && (!result || isOfOneVolume(result))) result = rc;
+            if (const BfRc rc = moveVolume(taken); rc && (!result || BfIsOfOne(result))) result = rc;
     }
     shared.tellEnd(result);
     return result;

@@ -34,10 +34,9 @@ SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, Sto
     return pool.maxSize && size > pool.maxSize ? ssTooLarge : ssOk;
 }
 
-// Who does not insist yet has other pools to ask.
-static SsRc tellNoSpace(const std::string& pool, SsRc rc, bool insists = true)
+static SsRc tellNoSpace(const std::string& pool, SsRc rc)
 {
-    if (rc == ssNoSpace && !pool.empty() && insists) BfCheckTrigger(pool, spcNoRoom);
+    if (rc == ssNoSpace && !pool.empty()) BfCheckTrigger(pool, spcNoRoom);
     return rc;
 }
 
@@ -53,7 +52,8 @@ SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, 
         return ssInternal;
     }
     StoragePool pool;
-    if (const SsRc rc = ssFindWritablePool(txn, poolId, ssStoredSize(size), pool)) return rc;
+    const std::uint64_t largest = wish.largest ? wish.largest : size;
+    if (const SsRc rc = ssFindWritablePool(txn, poolId, ssStoredSize(largest), pool)) return rc;
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     if (!strategy) return ssInternal;
     poolName = pool.name;
@@ -62,7 +62,7 @@ SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, 
     else if (ssFinishStores(txn))
         return ssWriteFailed; // not of this one: no other pool helps
     else if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), framed(wish), output))
-        return tellNoSpace(poolName, rc, wish.insists);
+        return rc;
     part = joined;
     part->openStores++;
     begin(poolId, group);
@@ -220,7 +220,7 @@ SsRc SsStore::addCopy(std::int32_t poolId, std::uint64_t size, const SsWish& wis
     if (!strategy) return ssInternal;
     std::unique_ptr<SsOutput> copy;
     if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), framed(wish), copy))
-        return tellNoSpace(pool.name, rc, wish.insists);
+        return wish.insists ? tellNoSpace(pool.name, rc) : rc;
     copied.push_back({poolId});
     copyOutputs.push_back({pool.name, std::move(copy)});
     return ssOk;

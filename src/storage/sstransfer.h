@@ -49,6 +49,7 @@ void ssBeginForce(tmTxnDesc* txn);
 struct SsWish {                 // how the pool of an object is chosen
     std::uint64_t together = 0; // bytes that will probably come with it, for all of which there should be room
     bool insists = false;       // no other pool has room: it waits for volumes to which others write, say
+    std::uint64_t largest = 0;  // of the files in it, which is all that MAXSIZE is about; 0: it is one itself
 };
 
 class SsOutput;

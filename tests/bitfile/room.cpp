@@ -1,5 +1,6 @@
 // What fits into a pool is stored there, whatever its session has stored before; all else goes to the next pool, also
 // when several clients want the last volumes.
+#include "bitfile/bfcopy.h"
 #include "bitfile/pools.h"
 #include "kernel/pkthread.h"
 #include "platform/pointcontrol.h"
@@ -29,11 +30,11 @@ struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 M
         request.give(PoolKeyword::nextPool);
         update(std::move(request));
     }
-    BfRc store(BfSession& session, int count, std::uint64_t size, std::uint32_t node = 7)
+    BfRc store(BfSession& session, int count, std::uint64_t size, std::uint32_t node = 7, const char* pool = GetParam())
     {
         tmTxn txn(HERE);
         for (int i = 0; i < count; i++)
-            if (const BfRc rc = storeBitfile(session, txn, ++lastId, size, GetParam(), node, 1)) return rc;
+            if (const BfRc rc = storeBitfile(session, txn, ++lastId, size, pool, node, 1)) return rc;
         if (const BfRc rc = BfEndObject(session, txn)) return rc;
         return txn.end() == tmOk ? bfOk : bfAborted;
     }
@@ -82,6 +83,28 @@ TEST_P(SmallPool, LeavesTheRestToTheNextPoolForAllClients)
                       &threads.emplace_back()),
                   0);
     for (const ThreadIndex thread : threads) EXPECT_EQ(pkJoinThread(thread), bfOk);
+}
+
+TEST_P(SmallPool, LeavesAnAggregateOfSmallFilesToTheNextPoolWhenItHasNoRoomForAll)
+{
+    const char* const source = GetParam() == std::string("FILEPOOL") ? "BACKUPPOOL" : "FILEPOOL";
+    BfSession session(BfWork::client);
+    ASSERT_EQ(store(session, 6, megabyte, 7, source), bfOk);
+    const std::uint64_t aggregate = 1;
+    ASSERT_EQ(store(session, 14, megabyte), bfOk);
+    defineNext(50);
+    PoolRequest request{StoragePool{GetParam()}};
+    request.pool.maxSize = 2 * megabyte;
+    request.give(PoolKeyword::maxSize);
+    update(std::move(request));
+    bool has = false;
+    BfMoved moved;
+    tmTxn txn(HERE);
+    BfMover mover(session, txn, {poolOf(source).id, poolOf(GetParam()).id});
+    ASSERT_EQ(mover.copy(aggregate), bfOk);
+    ASSERT_EQ(mover.finish(moved), bfOk);
+    EXPECT_EQ(bfHasCopy(txn, aggregate, poolOf("NEXT").id, has), bfOk);
+    EXPECT_TRUE(has);
 }
 
 TEST_P(SmallPool, GrowsForWhatTheNextPoolCannotTakeEither)

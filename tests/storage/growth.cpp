@@ -113,11 +113,7 @@ TEST_F(PoolGrowth, BeginsWhileOneTransactionFillsThePool)
 TEST_F(PoolGrowth, HelpsWhoeverHasFoundNoRoomInAnEmptyPool)
 {
     spcStgRegisterTrigger("", trigger("new"));
-    {
-        SsStore output;
-        tmTxn txn(HERE);
-        EXPECT_EQ(output.open(txn, pool.id, {0, nextId++}, 21 << 20, {.insists = true}), ssNoSpace);
-    }
+    BfCheckTrigger(pool.name, spcNoRoom);
     EXPECT_TRUE(pointAwait(ended));
     EXPECT_EQ(volumes(), "new one ");
 }

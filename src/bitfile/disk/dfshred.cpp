@@ -167,43 +167,45 @@ public:
     BfRc run(Kind wanted);
 
 private:
-    BfRc readSome(Kind wanted, Step& step);
+    BfRc readSome(Kind wanted, ShredEntry& last, Step& step);
     BfRc find(tmTxnDesc* txn, const ShredEntry& entry, std::vector<Waiting>& found) const;
     BfRc shred(const Step& step);
+    void makeRoom();
     BfRc rebuild(const ShredEntry& entry);
     BfRc rebuildIn(const ShredEntry& entry, std::int32_t pool);
     void note(const ShredEntry& entry, BfRc rc);
+    bool mustEnd() const { return figures.mustEnd && figures.mustEnd(); }
 
     BfSession& session;
     BfShredding& figures;
-    ShredEntry last{}; // that was read
-    bool hasLast = false;
+    ShredEntry lastForRoom{}; // that was overwritten before its turn
+    bool canMakeRoom = true;  // others may wait
 };
 } // namespace
 
-BfRc Pass::readSome(Kind wanted, Step& step)
+// From behind the last one on, which follows.
+BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
 {
     static constexpr std::uint64_t mostFiles = 64, mostBytes = 64 << 20;
     std::uint64_t sum = 0;
     const tbColValue after[] = {last.server, last.seconds,  last.file,
                                 last.id,     last.strategy, static_cast<std::uint32_t>(last.pool),
                                 last.volume};
+    const bool hasLast = last.seconds != 0;
     const tbBounds bounds{hasLast ? tbColumns(after) : tbColumns(), {}, hasLast};
     int rc;
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     for (const ShredEntry& entry : shredList.scanBetween(txn, rc, bounds)) {
-        if (kindOf(entry) == wanted) {
-            std::uint64_t bytes = 0;
-            const bool isAlike = step.empty() || (step.front().pool == entry.pool && step.front().times == entry.times);
-            if (const BfRc failed = sizeOf(txn, entry, bytes)) return failed;
-            if (!isAlike || step.size() == mostFiles || (sum += bytes) > mostBytes) {
-                if (!step.empty()) break;
-            }
-            step.push_back(entry);
+        if (kindOf(entry) != wanted) continue;
+        std::uint64_t bytes = 0;
+        const bool isAlike = step.empty() || (step.front().pool == entry.pool && step.front().times == entry.times);
+        if (const BfRc failed = sizeOf(txn, entry, bytes)) return failed;
+        if (!isAlike || step.size() == mostFiles || (sum += bytes) > mostBytes) {
+            if (!step.empty()) break;
         }
+        step.push_back(entry);
         last = entry;
-        hasLast = true;
     }
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
 }
@@ -257,6 +259,14 @@ BfRc Pass::shred(const Step& step)
     return bfOk;
 }
 
+// What cannot be overwritten now is tried again when it is its turn, and told then.
+void Pass::makeRoom()
+{
+    for (Step step; !readSome(Kind::bitfile, lastForRoom, step) && !step.empty() && !mustEnd(); step.clear())
+        if (shred(step))
+            for (const ShredEntry& one : step) (void)shred({one});
+}
+
 // One that is gone, or has been rebuilt for somebody else, has nothing left to shred.
 BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
 {
@@ -279,16 +289,22 @@ BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
             if (const BfRc failed = mover.finish(moved)) return failed;
         if (!moved.left.empty()) return bfLockConflict;
         if (!moved.unread.empty()) return bfDamaged;
+        canMakeRoom = true; // by overwriting the old one
     }
     const BfRc rc = bfRemove(txn, shredList, entry);
     if (rc && rc != bfNotFound) return rc;
     return txn.end() == tmOk ? bfOk : bfAborted;
 }
 
-// A pool that is full has no room for what is left. That then moves on, as it would sooner or later.
+// A pool that is full has room for what is left when others have been overwritten, the aggregates in front of this one
+// among them. Else that moves on, as it would sooner or later.
 BfRc Pass::rebuild(const ShredEntry& entry)
 {
-    const BfRc rc = rebuildIn(entry, entry.pool);
+    BfRc rc = rebuildIn(entry, entry.pool);
+    if (rc == bfNoSpace && std::exchange(canMakeRoom, false)) {
+        makeRoom();
+        rc = rebuildIn(entry, entry.pool);
+    }
     if (rc != bfNoSpace) return rc;
     StoragePool pool;
     {
@@ -320,7 +336,6 @@ void Pass::note(const ShredEntry& entry, BfRc rc)
 {
     if (!rc) return;
     if (rc == bfLockConflict) figures.hadConflicts = true;
-    if (rc == bfNoSpace) figures.lackedRoom = true;
     tmTxn txn(HERE);
     std::uint64_t bytes = 0;
     if (txn) (void)sizeOf(txn, entry, bytes);
@@ -331,14 +346,15 @@ void Pass::note(const ShredEntry& entry, BfRc rc)
 // What keeps one of them from being shredded does not keep the others.
 BfRc Pass::run(Kind wanted)
 {
+    ShredEntry last;
     for (;;) {
         Step step;
-        if (const BfRc rc = readSome(wanted, step)) return rc;
+        if (const BfRc rc = readSome(wanted, last, step)) return rc;
         if (step.empty()) return bfOk;
-        if (figures.mustEnd && figures.mustEnd()) return bfCancelled;
+        if (mustEnd()) return bfCancelled;
         if (wanted == Kind::bitfile && shred(step) == bfOk) continue;
         for (const ShredEntry& entry : step) {
-            if (figures.mustEnd && figures.mustEnd()) return bfCancelled;
+            if (mustEnd()) return bfCancelled;
             note(entry, wanted == Kind::parts     ? rebuild(entry)
                         : wanted == Kind::bitfile ? shred({entry})
                                                   : deleteVolume(entry));
@@ -346,16 +362,9 @@ BfRc Pass::run(Kind wanted)
     }
 }
 
-// What has been overwritten makes room for aggregates that had none.
 BfRc bfShred(BfSession& session, BfShredding& pass)
 {
-    for (std::uint64_t before = UINT64_MAX; pass.files != before;) {
-        before = pass.files;
-        pass.lackedRoom = false;
-        pass.skippedFiles = pass.skippedBytes = 0;
-        for (const Kind kind : {Kind::parts, Kind::bitfile})
-            if (const BfRc rc = Pass(session, pass).run(kind)) return rc;
-        if (!pass.lackedRoom) break;
-    }
-    return Pass(session, pass).run(Kind::volume);
+    for (const Kind kind : {Kind::parts, Kind::bitfile, Kind::volume})
+        if (const BfRc rc = Pass(session, pass).run(kind)) return rc;
+    return bfOk;
 }
