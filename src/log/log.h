@@ -30,6 +30,8 @@ inline constexpr std::size_t logMaxRecord = 65535;                       // byte
 // Finds the end of the written log and gets ready to append behind it; finishes or undoes an interrupted change of
 // size. `poolPages` are kept in memory. 0, or -1 after a message.
 [[nodiscard]] int logInit(std::uint32_t poolPages, LvmWriteMode writes);
+// Only to read single records, on volumes that nobody may write to: the end of the log is not looked for.
+[[nodiscard]] int logInitToRead();
 void logEndRecovery(LvmReadMode reads); // from now on the log is read as configured; until then every copy is compared
 void logEnd();                          // forces what is left; nobody appends any more. The process can start it again.
 

@@ -236,6 +236,7 @@ bool logCopyPage(logLsn lsn, std::byte* copy); // the page of any LSN from trunc
 
 // ---- Mounting (logmount.cpp) ---------------------------------------------------------------------------------------
 [[nodiscard]] int logMount(); // sets the head behind the last whole page
+void logMountToRead();        // behind all that may be there
 
 // ---- Formatting (logformat.cpp) ------------------------------------------------------------------------------------
 [[nodiscard]] int logFormatPages(std::uint32_t firstPage, std::uint32_t count); // of the volume, with empty pages

@@ -63,7 +63,7 @@ static int settleResize()
     return 0;
 }
 
-static int openLog()
+static int openLog(bool isToRead)
 {
     LogRestart& restart = LOGV->restart;
     if (logReadRestart(restart) != 0) return -1;
@@ -73,15 +73,18 @@ static int openLog()
         restart.consumedReset = static_cast<std::uint32_t>(clockSeconds());
     }
     outMsgf(LOG_MOUNT_INPROG);
-    if (settleResize() != 0 || logLoadSegTable() != 0) {
+    if ((!isToRead && settleResize() != 0) || logLoadSegTable() != 0) {
         outMsgf(LOG_SCAN_ERROR);
         return -1;
     }
-    if (logMount() != 0) return -1;
+    if (isToRead)
+        logMountToRead();
+    else if (logMount() != 0)
+        return -1;
     return pkCreateThread("LogWriterThread", LogWriterThread, &LOGV->writer);
 }
 
-int logInit(std::uint32_t poolPages, LvmWriteMode writes)
+static int init(std::uint32_t poolPages, LvmWriteMode writes, bool isToRead)
 {
     try {
         LOGV = std::make_unique<LogGlobals>(poolPages, writes);
@@ -91,10 +94,13 @@ int logInit(std::uint32_t poolPages, LvmWriteMode writes)
     }
     LOGV->lastReportedFull = static_cast<int>(options.logWarnFullPercent);
     LOGV->delay = logDelayLevels();
-    if (openLog() == 0) return 0;
+    if (openLog(isToRead) == 0) return 0;
     LOGV.reset();
     return -1;
 }
+
+int logInit(std::uint32_t poolPages, LvmWriteMode writes) { return init(poolPages, writes, false); }
+int logInitToRead() { return init(0, LvmWriteMode::sequential, true); }
 
 void logEndRecovery(LvmReadMode reads) { lvmSetReadMode(lvLog, reads); }
 

@@ -174,6 +174,8 @@ static void beginHead(std::uint64_t page, std::uint16_t mount)
     logResetFigures();
 }
 
+void logMountToRead() { beginHead((LOGV->newestSegment + 1) * logSegmentPages, 0); }
+
 int logMount()
 {
     Tail tail;

@@ -12,6 +12,7 @@
 #include "db/db.h"
 #include "db/dldump.h"
 #include "db/dlload.h"
+#include "db/icvolhist.h"
 #include "db/tb.h"
 #include "kernel/check.h"
 #include "kernel/crc.h"
@@ -368,7 +369,8 @@ static bool loadAll(const Wanted& wanted, Dump& dump)
         return false;
     if (icSetLogMode(dump.id.logMode)) return false;
     dbEndLoad();
-    (void)keepVolumes(wanted.deviceClass, wanted.volumes); // a dump does not know its own
+    (void)keepVolumes(readHistory()); // what is newer than the dump
+    if (!wanted.isFile()) (void)keepVolumes(wanted.deviceClass, wanted.volumes);
     tell(wanted, load, dump.isConsistent);
     return true;
 }

@@ -1,7 +1,10 @@
 #include "start/keptvolumes.h"
 
+#include <algorithm>
+
 #include "db/icvolhist.h"
 #include "device/pvr.h"
+#include "kernel/options.h"
 #include "kernel/paths.h"
 #include "messages/log.h"
 #include "messages/output.h"
@@ -12,12 +15,22 @@
 
 static constexpr const char* fileName = "volkept.txt";
 
-// Files are never written over, and may be deleted by hand.
-static bool isFile(const std::string& deviceClass)
+// Without a word when there are no files.
+std::vector<VolHistRow> readHistory()
 {
-    const DevClassPointer devClass = pvrFindDevClass(deviceClass);
+    const std::vector<std::string> files = options.volumeHistoryFiles.get();
+    const auto isThere = [](const std::string& file) { return fileExists(psInInstance(file)); };
+    std::vector<VolHistRow> entries;
+    if (std::none_of(files.begin(), files.end(), isThere) || !icReadHistoryFiles(entries)) entries.clear();
+    return entries;
+}
+
+// Files are never written over, and may be deleted by hand. Their class may not be known.
+static bool isFile(const VolHistRow& entry)
+{
+    const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
     const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr;
-    return type && !type->readLabel;
+    return entry.volume.starts_with('/') || (type && !type->readLabel);
 }
 
 bool keepVolumes(const std::vector<VolHistRow>& entries)
@@ -25,7 +38,7 @@ bool keepVolumes(const std::vector<VolHistRow>& entries)
     const std::string file = psInInstance(fileName);
     std::string text, added;
     for (const auto& [volume, entry] : icUsedVolumes(entries))
-        if (!isFile(entry.deviceClass)) added += icHistoryLine(entry);
+        if (!isFile(entry)) added += icHistoryLine(entry);
     if (added.empty()) return true;
     int error = fileExists(file) ? fileReadAll(file, text) : 0;
     if (!error) error = fileReplace(file, text + added);
@@ -47,15 +60,34 @@ bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>&
     return keepVolumes(entries);
 }
 
+// A tape that the database knows may have been used again since. The file tells dates as they were where it was
+// written; zones lie whole quarters of an hour apart.
+static bool isSame(const VolHistRow& known, const VolHistRow& kept)
+{
+    static constexpr std::int64_t quarter = 15 * 60;
+    if (!icHoldsData(known.type)) return false;
+    const auto apart = std::abs(static_cast<std::int64_t>(known.time - kept.time));
+    return (apart <= widestZones && apart % quarter == 0) ||
+           (known.type == VolHistType::remote && kept.type == VolHistType::remote);
+}
+
+// Of a restore before this one it may be called a dump.
+static bool isOfPool(const VolHistRow& kept) { return !icHoldsData(kept.type) || kept.type == VolHistType::dbDump; }
+
 static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
 {
     int rc;
-    for (const PoolVolume& known : poolVolumes.scan(txn, rc)) volumes.erase(known.name);
+    for (const PoolVolume& known : poolVolumes.scan(txn, rc))
+        if (const auto kept = volumes.find(known.name); kept != volumes.end() && isOfPool(kept->second))
+            volumes.erase(kept);
     if (rc) return rc;
     for (const VolHistRow& known : volumeHistory.scan(txn, rc))
-        if (icHoldsData(known.type)) volumes.erase(known.volume);
+        if (const auto kept = volumes.find(known.volume); kept != volumes.end() && isSame(known, kept->second))
+            volumes.erase(kept);
+    const auto now = static_cast<std::uint64_t>(ServerSeconds());
     for (auto& [volume, entry] : volumes) {
-        if (isFile(entry.deviceClass)) continue;
+        if (isFile(entry)) continue;
+        entry.time = std::min(entry.time, now); // or nobody could delete it before tomorrow
         if (entry.type == VolHistType::remote)
             entry.location = " "; // nobody's, until the server asks for it that has it
         else if (entry.type != VolHistType::exported)

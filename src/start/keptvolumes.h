@@ -9,8 +9,10 @@
 struct StartRequest;
 struct VolHistRow;
 
+std::vector<VolHistRow> readHistory(); // as its files have it, if there are any
+
 // False after a message.
-[[nodiscard]] bool keepVolumes(const std::vector<VolHistRow>& entries); // of a file of the history
+[[nodiscard]] bool keepVolumes(const std::vector<VolHistRow>& entries); // of these files
 [[nodiscard]] bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>& volumes);
 
 int startKeptVolumes(const StartRequest&);

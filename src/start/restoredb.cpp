@@ -88,17 +88,19 @@ static bool add(const VolHistRow& entry, std::vector<Backup>& backups)
     return entry.sequence == backups.back().volumes.size();
 }
 
-// No files: nobody is told of that here.
-static std::vector<VolHistRow> readHistory()
+// Numbers tell the order, since a clock may have been wrong. With a date, one that seems older than those before it is
+// passed over, unless it was made in the hour that comes twice in autumn. Null: none.
+static const VolHistRow* findLast(const std::vector<VolHistRow>& known, const Date& until)
 {
-    const std::vector<std::string> files = options.volumeHistoryFiles.get();
-    const auto isThere = [](const std::string& file) { return fileExists(psInInstance(file)); };
-    std::vector<VolHistRow> entries;
-    if (std::none_of(files.begin(), files.end(), isThere) || !icReadHistoryFiles(entries)) entries.clear();
-    return entries;
+    static constexpr std::uint64_t hour = 3600;
+    if (until.isForever()) return known.empty() ? nullptr : &known.back();
+    const VolHistRow* last = nullptr;
+    for (const VolHistRow& entry : known)
+        if (TimeToDate(entry.time) <= until && (!last || entry.time + hour >= last->time)) last = &entry;
+    return last;
 }
 
-// The newest one up to the date, with all that it builds on. Numbers tell the order, since a clock may have been wrong.
+// The newest one up to the date, with all that it builds on.
 static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted, Plan& plan)
 {
     const Date until = wanted.until;
@@ -108,9 +110,8 @@ static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted,
         if (isIn(entry, wanted)) known.push_back(entry);
     }
     icSortBackups(known);
-    const auto last = std::find_if(known.rbegin(), known.rend(),
-                                   [&until](const VolHistRow& entry) { return TimeToDate(entry.time) <= until; });
-    if (last == known.rend()) {
+    const VolHistRow* const last = findLast(known, until);
+    if (!last) {
         const Date shown = until.isForever() ? LocalDate() : until;
         outMsgf(IC_RESTORE_TODATE_NO_VOLS_FOUND, FmtDateStr(shown), FmtTimeStr(shown));
         return false;
@@ -123,7 +124,7 @@ static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted,
         outMsgf(IC_RESTORE_TODATE_INCOMPLETE_VOL_LIST, FmtDateStr(shown), FmtTimeStr(shown));
         return false;
     }
-    if (last != known.rbegin()) {
+    if (last != &known.back()) {
         const Date left = TimeToDate(known.back().time);
         outMsgf(IC_RESTORE_NEWER_LEFT_OUT, FmtDateStr(left), FmtTimeStr(left));
     }
@@ -320,9 +321,10 @@ static bool isLogForLatest()
 }
 
 // Told before the backups are read, which can take hours. What cannot be seen now is seen then.
-static bool canBeLatest()
+static bool canBeLatest(const Wanted& wanted)
 {
-    const bool can = startVolumesToRead() || isLogForLatest();
+    Range range;
+    const bool can = startVolumesToRead() || (isLogForLatest() && findVolume(wanted.databaseVolume, range));
     haltVolumes();
     return can;
 }
@@ -466,28 +468,12 @@ static void tellEnd(const Wanted& wanted, const Date& state)
         outMsgf(IC_RESTORE_DATE_MISMATCH, FmtDateStr(state), FmtTimeStr(state));
 }
 
-static bool isWhole(const LvmVolumeInfo& volume)
-{
-    return std::any_of(volume.copies.begin(), volume.copies.end(),
-                       [](const LvmVolumeInfo::Copy& copy) { return copy.state == LvmCopyState::synced; });
-}
-
-// Nothing is overwritten by looking into the log, and a database that has all its volumes stays as good as it is.
-static bool openToLook()
-{
-    const std::vector<LvmVolumeInfo> volumes =
-        startVolumesToRead() ? std::vector<LvmVolumeInfo>() : lvmQueryVolumes(lvDb);
-    haltVolumes();
-    const bool hasAll = !volumes.empty() && std::all_of(volumes.begin(), volumes.end(), isWhole);
-    return (hasAll && !startVolumes({})) || !startVolumesToRestore(true);
-}
-
 // The log knows the volumes of the backups from which it goes on. The history file may be older, or that of another
-// server.
+// server. Nothing is written by looking there: a volume that is missing may only be away.
 static bool readLog(Plan& plan)
 {
     std::vector<IcLoggedBackup> backups;
-    const bool isOpen = openToLook() && icIsRollForwardLog() && !startLog({});
+    const bool isOpen = !startVolumesToRead() && icIsRollForwardLog() && !logInitToRead();
     const bool isListed = isOpen && icReadLoggedBackups(icGetLoggedBackups(), backups);
     haltEngine();
     if (!isListed) return false;
@@ -514,7 +500,7 @@ static int restore(Wanted& wanted)
     Plan plan;
     IcContent content;
     logLsn endLsn = 0;
-    if (wanted.isLatest && !wanted.isPreview && !canBeLatest()) return 1;
+    if (wanted.isLatest && !wanted.isPreview && !canBeLatest(wanted)) return 1;
     const bool areInLog = wanted.isLatest && readLog(plan);
     if (!areInLog && (!findBackups(wanted, entries) || !choose(entries, wanted, plan))) return 1;
     if (!wanted.volumes.empty())

@@ -287,7 +287,9 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     EXPECT_EQ(fileReplace(inHome("history"), old), 0);
     EXPECT_EQ(restore(), 0) << told;
     lose({"db", "history"});
-    EXPECT_EQ(restore(), 0) << told; // the log names the backups
+    EXPECT_EQ(restore({"PREVIEW=YES"}), 0) << told; // the log names the backups
+    EXPECT_FALSE(fileExists(inHome("db")));         // its disk may only be away
+    EXPECT_EQ(restore(), 0) << told;
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL"));
 

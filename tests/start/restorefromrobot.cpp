@@ -1,8 +1,10 @@
 // A lost database comes back from a tape in a library of which only the device configuration file tells.
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsrobot.h"
+#include "device/mms/mmsvolumes.h"
 #include "messages/device.h"
 #include "messages/log.h"
+#include "platform/clock.h"
 #include "process/process.h"
 #include "start/dumpdb.h"
 #include "start/restoredb.h"
@@ -27,6 +29,12 @@ protected:
 
     std::optional<TestLibrary> robot;
 };
+
+bool isScratch() // again, soon after it was given up
+{
+    LibVolume first{"ROBOT", "VOL001L5"};
+    return !MmsFindLibVolume(first) && first.status == LibVolumeStatus::scratch;
+}
 } // namespace
 
 void RestoreFromRobot::backUp()
@@ -101,6 +109,7 @@ TEST_F(RestoreFromRobot, WritesOverNoDump)
     run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
     EXPECT_TRUE(server.says(IC_NO_OUTPUT_SPACE));
     run("DELETE VOLHISTORY TYPE=DBDUMP TODATE=TODAY");
+    EXPECT_TRUE(untilTrue(isScratch));
     backUp();
 }
 
@@ -129,6 +138,28 @@ TEST_F(RestoreFromRobot, WritesOverNoBackupThatIsNewerThanTheRestoredOne)
     EXPECT_EQ(restore("VOL002L5"), 0) << told;
     server.start();
     EXPECT_TRUE(has("BOB"));
+}
+
+// The restored database takes the tape for that of an old backup.
+TEST_F(RestoreFromRobot, KeepsATapeThatWasUsedAgain)
+{
+    defineRobot();
+    run("UPDATE LIBVOLUME ROBOT VOL003L5 STATUS=PRIVATE");
+    const std::string deletion = "DELETE VOLHISTORY TYPE=DBBACKUP TODATE=TODAY";
+    backUp();
+    clockJump(60);
+    backUp();
+    run(deletion);
+    EXPECT_TRUE(untilTrue(isScratch));
+    addNode("BOB");
+    backUp();
+    server.halt();
+    const std::vector<std::string> words{"RESTORE", "DB", "DEVCLASS=TAPES", "VOLUMENAMES=VOL002L5", "COMMIT=YES"};
+    EXPECT_EQ(start(runRestoreDb, words), 0) << told;
+    server.start();
+    EXPECT_FALSE(has("BOB"));
+    run(deletion);
+    EXPECT_TRUE(MmsIsVolumeUsed("VOL001L5"));
 }
 
 TEST_F(RestoreFromRobot, FindsItsTapeAndPutsItBack)
