@@ -238,13 +238,15 @@ static void putBehind(BackupObject& active, BackupObject& row)
 }
 
 // The new version takes the place of the active one. That stays when another session has stored it meanwhile and its
-// data came later. When the client has bound the file to another class, all its versions are to follow.
+// data came later; but a group does not begin as an old one, with which its active members would go. When the client
+// has bound the file to another class, all its versions are to follow.
 static ImRc replaceActive(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, std::uint32_t& rebindTo)
 {
     BackupObject active;
     if (const ImRc rc = findActive(txn, row, active)) return rc == imNoActive ? imOk : rc;
     if (active.managementClass != row.managementClass) rebindTo = row.managementClass;
     if (!requester.begun.isNone() && active.inserted >= requester.begun && active.id > row.id) {
+        if (imGetGroupMap(row) & imPeerLeader) return imLockConflict;
         row.state = ImState::inactive;
         row.deactivated = row.inserted = active.inserted;
         return imChangeActiveData(txn, row, row.state);

@@ -66,8 +66,6 @@ void ImBackupQuery::plan()
         }
     }
     if (hasTime) std::reverse(passes.begin(), passes.end());
-    if (hasTime && wanted.pauses) // an active version that is replaced is still to come then, among the others
-        std::stable_partition(passes.begin(), passes.end(), [](const Pass& p) { return p.state == ImState::active; });
 }
 
 // The directories on the way to the pattern's first wildcard. Some clients write the delimiter at the end of the
@@ -121,17 +119,16 @@ public:
         for (const tbColValue& column :
              {tbfield::get(place.state), tbfield::get(place.type), tbfield::get(place.high), tbfield::get(place.low)})
             bound.push_back(column);
-        if (!place.id) return;
-        (backwards ? isBeforeHigh : isBehindLow) = true;
-        if (backwards) return; // then one version stands for its name
+        isBehindLow = place.id;
+        if (!isBehindLow) return;
         bound.push_back(tbfield::get(place.copyGroup));
-        bound.push_back(tbfield::get(place.id));
+        if (place.state == ImState::inactive) bound.push_back(tbfield::get(place.id)); // else a newer one may be there
     }
-    operator tbBounds() const { return {low, high, isBehindLow, isBeforeHigh}; }
+    operator tbBounds() const { return {low, high, isBehindLow, false}; }
 
 private:
     std::vector<tbColValue> low, high;
-    bool isBehindLow = false, isBeforeHigh = false;
+    bool isBehindLow = false;
     std::deque<std::string> texts; // to which they refer
 };
 } // namespace
@@ -160,6 +157,13 @@ bool ImBackupQuery::isAt(const Pass& pass, const ImBackupPlace& place)
     return pass.state == place.state && (!pass.type || pass.type == place.type);
 }
 
+ImRc imGoOnIn(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
+{
+    Filespace row;
+    const ImRc rc = imFetchFsRow(txn, node, fs, row);
+    return rc == imNoFs ? imLockConflict : rc;
+}
+
 ImRc ImBackupQuery::begin()
 {
     const bool isOwnNode = reader.node == wanted.node;
@@ -177,7 +181,7 @@ ImRc ImBackupQuery::begin()
         outMsgf(IM_OP_LOCK_CONFLICT, "Query Backup", admNodeNameForId(wanted.node));
         return imLockConflict;
     }
-    if (current) return imOk; // it goes on
+    if (current) return imGoOnIn(txn, wanted.node, wanted.fs);
     plan();
     const auto isAtStart = [this](const Pass& pass) { return isAt(pass, *start); };
     if (start) passes.erase(passes.begin(), std::find_if(passes.begin(), passes.end(), isAtStart));
@@ -192,17 +196,17 @@ ImRc ImBackupQuery::next()
         if (!isInPass) {
             if (passes.empty()) return imEnd;
             if (const ImRc rc = open(passes.front())) return rc;
-            isInPass = true;
         }
         const ImRc rc = hasTime ? nextOfTime() : nextVersion();
+        isInPass = !rc;
         if (rc != imEnd) return rc;
         passes.pop_front();
-        isInPass = false;
     }
 }
 
 void ImBackupQuery::pause()
 {
+    if (hasTime) return;
     if (isInPass)
         start =
             ImBackupPlace{current->state, current->type, current->high, current->low, current->copyGroup, current->id};

@@ -40,7 +40,6 @@ struct ImBackupsWanted {
     Date pointInTime{};                  // of each name only the version that was the active one then
     Date insertedFrom{}, insertedTo{};   // both included
     std::optional<char> pathDelimiter{}; // also the directories on the way to what the high-level pattern names
-    bool pauses = false; // the reader: then also with a point in time he misses nothing that is replaced meanwhile
 };
 
 struct ImBackupPlace { // where a query stood
@@ -61,7 +60,10 @@ public:
     void goOnAt(ImBackupPlace place);
     [[nodiscard]] ImRc next(); // imEnd; imLockConflict, ...
     const BackupObject& row() const { return *current; }
-    void pause(); // others get at the filespace until the next one, which comes behind the last
+    // Others get at the filespace until the next row, which comes behind the last. What they rename meanwhile can be
+    // missing, and a version that they replace can come a second time, as an inactive one. With a point in time nothing
+    // may be missing: then the query goes on without a pause.
+    void pause();
 
 private:
     struct Names {
@@ -101,6 +103,9 @@ private:
     std::optional<BackupObject> chosen;  // of the versions of one name
     const BackupObject* current = nullptr;
 };
+
+// For a query that has its lock again after a pause. imLockConflict: the filespace has gone; a part is not the whole.
+[[nodiscard]] ImRc imGoOnIn(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 
 // ---- What else is known of a backup --------------------------------------------------------------------------------
 

@@ -2,8 +2,6 @@
 // that it did not get or a full database: rows or data that nothing names any more would stay for good.
 #include "inventory/imdelete.h"
 
-#include <unordered_set>
-
 #include "bitfile/bf.h" // with its name an object loses its data
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
@@ -263,4 +261,27 @@ ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uin
         if ((rc = imStep(HERE, steps, count))) break;
     }
     return rc == imNotFound && ids.size() > 1 ? imOk : rc; // it went with its group
+}
+
+ImRc imHangsOnOthers(tmTxnDesc* txn, const BackupObject& backup, std::unordered_set<std::uint64_t>& others, bool& does)
+{
+    does = others.count(backup.id) > 0;
+    std::vector<std::uint64_t> found{backup.id};
+    std::unordered_set<std::uint64_t> seen{backup.id};
+    const auto add = [&](std::uint64_t next) {
+        if (seen.insert(next).second) found.push_back(next);
+    };
+    for (std::size_t i = 0; i < found.size() && !does; i++) {
+        BackupObject row;
+        int rc;
+        const ImRc failed = ImGetBackupRow(txn, found[i], row);
+        if (failed && failed != imNotFound) return failed;
+        does = !failed && row.owner != backup.owner;
+        for (const GroupMember& one : groupMembers.scan(txn, rc, backup.node, backup.fs, found[i])) add(one.member);
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+        for (const GroupLeader& one : groupLeaders.scan(txn, rc, backup.node, backup.fs, found[i])) add(one.leader);
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+    }
+    if (does) others.merge(seen);
+    return imOk;
 }

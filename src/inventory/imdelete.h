@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <unordered_set>
 
 #include "db/steps.h"
 #include "inventory/im.h"
@@ -26,6 +27,10 @@ struct ImDeletion {
 // leaves the last changes to the caller. When it is interrupted, what is left of these groups is no longer there for
 // clients, and goes with the next expiration.
 [[nodiscard]] ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted);
+// So what belongs to one user stays while somebody else has a backup in groups with it. `others` keeps what has been
+// found, for who asks about many.
+[[nodiscard]] ImRc imHangsOnOthers(tmTxnDesc* txn, const BackupObject& backup,
+                                   std::unordered_set<std::uint64_t>& others, bool& does);
 
 // Only the data. Forced: imNotFound when there is none; else that is an error.
 [[nodiscard]] ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced);

@@ -41,7 +41,6 @@ private:
     template <typename Row> bool isWanted(const Row& row);
     ImRc lock(bool forArchives);
     ImRc forgetLastBackup();
-    ImRc hangsOnOthers(std::uint64_t id, bool& does);
     void count(std::uint32_t objects);
     ImRc removeWithData(const StoredObject& object, ImRc (*removeRows)(tmTxnDesc*, std::uint64_t, bool, bool&));
 
@@ -79,36 +78,12 @@ ImRc FsObjects::forgetLastBackup()
     return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaces);
 }
 
-// Who deletes an object also deletes what is in groups with it. So one owner's stays with the objects of others.
-ImRc FsObjects::hangsOnOthers(std::uint64_t id, bool& does)
-{
-    does = others.count(id) > 0;
-    std::vector<std::uint64_t> found{id};
-    std::unordered_set<std::uint64_t> seen{id};
-    const auto add = [&](std::uint64_t next) {
-        if (seen.insert(next).second) found.push_back(next);
-    };
-    for (std::size_t i = 0; i < found.size() && !does; i++) {
-        BackupObject row;
-        int rc;
-        const ImRc failed = ImGetBackupRow(steps.txn(), found[i], row);
-        if (failed && failed != imNotFound) return failed;
-        does = !failed && row.owner != deletion.owner;
-        for (const GroupMember& one : groupMembers.scan(steps.txn(), rc, deletion.node, fs, found[i])) add(one.member);
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
-        for (const GroupLeader& one : groupLeaders.scan(steps.txn(), rc, deletion.node, fs, found[i])) add(one.leader);
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
-    }
-    if (does) others.merge(seen);
-    return imOk;
-}
-
 ImRc FsObjects::remove(const BackupObject& row)
 {
     std::uint32_t objects = 0;
     bool stays = false;
     if (!deletion.owner.empty())
-        if (const ImRc rc = hangsOnOthers(row.id, stays)) return rc;
+        if (const ImRc rc = imHangsOnOthers(steps.txn(), row, others, stays)) return rc;
     if (stays) return imStep(HERE, steps);
     if (row.state == ImState::active && hasLastBackup)
         if (const ImRc rc = forgetLastBackup()) return rc;

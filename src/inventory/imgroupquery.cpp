@@ -98,7 +98,7 @@ ImRc ImGroupMemberQuery::begin()
     if (wanted.fs && imIsFsBeingDeleted(wanted.node, wanted.fs)) return imEnd;
     const bool isLocked = wanted.fs ? bool(lockedFs.emplace(txn, wanted.node, wanted.fs, LockMode::shared))
                                     : bool(lockedNode.emplace(txn, wanted.node, LockMode::shared));
-    if (isLocked) return imOk;
+    if (isLocked) return at && wanted.fs ? imGoOnIn(txn, wanted.node, wanted.fs) : imOk;
     lockedFs.reset();
     lockedNode.reset();
     outMsgf(IM_OP_LOCK_CONFLICT, "Query Backup", admNodeNameForId(wanted.node));

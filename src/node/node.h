@@ -112,7 +112,7 @@ struct NodeSession {
     std::string fsName{};                // of the filespace that it has asked for last; empty: for none
     std::uint32_t fs = 0;                // its id
     std::uint32_t counted = 0;           // verbs that change something
-    std::size_t groupedBytes = 0;        // of changes of groups, which are not counted
+    std::size_t groupedBytes = 0;        // of those that are not counted
     bool hasDelta = false;               // among what it stores
     std::uint8_t mode = 0;               // as the client has begun it
     std::string pool{};                  // into which it has stored last
@@ -137,7 +137,7 @@ enum class NodeRule : std::uint8_t {
     restore,   // between transactions: the server begins them, and the client learns the result at the end of all
     update,    // as many as the client may send in one transaction
     filespace, // the same, but not together with the others
-    uncounted, // as an update, but any number of them
+    uncounted, // as an update, but as many as memory is left for
     insert,    // as an update; an object's data follows, which the handler takes or which is dropped after it
 };
 // With a verb's code: how it is served while the client describes what a file server is to do, if that differs.

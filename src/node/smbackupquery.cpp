@@ -181,7 +181,6 @@ static int answerBackups(NodeSession& node, const Verb& verb, const Question& as
     wanted.managementClass = verb[asked.managementClass];
     wanted.state = stateOf(verb[asked.state]);
     wanted.owner = pattern(asked.owner);
-    wanted.pauses = true;
     if (node.sess.funcMap.has(canEnhancedSignOn)) wanted.pointInTime = verb[asked.pointInTime]; // others leave it unset
     std::unique_ptr<tbHandle> inSets;
     if (contents)

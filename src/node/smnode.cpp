@@ -13,6 +13,7 @@
 #include "node/smsummary.h"
 #include "node/smtolv.h"
 #include "output/outmsg.h"
+#include "platform/point.h"
 #include "platform/thread.h"
 #include "session/data/smdata.h"
 #include "session/signon/smkind.h"
@@ -316,13 +317,14 @@ static bool isForClient(const NodeSession& node, const NodeVerb& row)
     return row.rule != NodeRule::insert && std::count(std::begin(others), std::end(others), row.code) == 0;
 }
 
-// Members of an open group do not count: it must not be torn apart. Then only the memory that they take has a limit.
+// Members of an open group do not count: it must not be torn apart. Then only the memory that they take has a limit,
+// which the files of a whole operating system stay far below.
 static int admitNumber(NodeSession& node, NodeRule rule, const Verb& verb)
 {
-    constexpr std::size_t mostBytes = 64 << 20;
+    constexpr std::size_t mostBytes = 512 << 20;
     if (rule == NodeRule::uncounted || (rule == NodeRule::insert && node.group.isOpen)) {
         node.groupedBytes += sizeof(ImChange) + verb.bytes().size();
-        return node.groupedBytes > mostBytes ? nodeTooMany : nodeOk;
+        return node.groupedBytes > mostBytes || POINT("node.group.full") ? nodeTooMany : nodeOk;
     }
     if (++node.counted <= node.sess.txnGroupMax) return nodeOk;
     nodeTell(node, SESS_PROTO_GROUPEX);

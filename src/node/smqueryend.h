@@ -19,7 +19,7 @@ inline int nodeEndQuery(const NodeSession& node, ImRc rc, bool hasAnswered)
 }
 
 // Sends all that a query finds. A client takes that as slowly as it likes, and nobody waits for it: each piece leaves
-// when the query has given its lock back.
+// when the query has given its lock back, if it can.
 template <typename Query, typename Send>
 int nodeAnswerAll(NodeSession& node, Query& query, bool mayBeEmpty, const Send& send)
 {

@@ -69,9 +69,10 @@ static ImRc defineFs(NodeSession& node, std::uint32_t id, std::string_view name,
     return imSetNextFsId(*node.txn, node.sess.nodeId, id + 1);
 }
 
-// The first two bytes are a date: that of a backup that has just ended.
+// The first two bytes are a date: that of a backup that has just ended. One user cannot tell that for the others.
 static ImRc updateFs(NodeSession& node, std::uint32_t id, std::string_view info)
 {
+    if (!node.sess.owner.empty()) return imOk;
     if (const ImRc rc = imUpdateFsInfo(*node.txn, node.sess.nodeId, id, std::string(info))) return rc;
     const bool hasEnded = info.size() >= 2 && (info[0] || info[1]);
     return hasEnded ? imUpdateFsBackupComplete(*node.txn, node.sess.nodeId, id) : imOk;
@@ -100,7 +101,8 @@ static int TolvFilespaceInsert(NodeSession& node, const Verb& verb)
 // Such clients do not say when a backup of a whole filespace begins.
 static int noteBegin(NodeSession& node, std::uint32_t fs)
 {
-    if (node.sess.platform != "LFS" || !node.begunFs.insert(fs).second) return nodeOk;
+    const bool isOfAll = node.sess.owner.empty();
+    if (!isOfAll || node.sess.platform != "LFS" || !node.begunFs.insert(fs).second) return nodeOk;
     tmTxn txn(HERE);
     ImRc rc = txn ? imUpdateFsBackupStart(txn, node.sess.nodeId, fs) : imNoMemory;
     if (!rc && txn.end() != tmOk) rc = imInternal;

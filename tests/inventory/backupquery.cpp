@@ -72,10 +72,10 @@ protected:
         EXPECT_EQ(rc, answer);
         return found;
     }
-    // In any order, and others get their turn now and then.
-    std::vector<std::uint64_t> readWithPauses(ImBackupsWanted wanted)
+    // In any order, and others get their turn now and then, though not with a point in time.
+    std::vector<std::uint64_t> readWithPauses(const ImBackupsWanted& wanted)
     {
-        wanted.pauses = true;
+        const ImRc answer = wanted.pointInTime.isNone() ? imOk : imLockConflict;
         std::vector<std::uint64_t> found;
         tmTxn txn(HERE);
         ImBackupQuery query(txn, {node}, wanted);
@@ -85,7 +85,7 @@ protected:
             if (random() % 3) continue;
             query.pause();
             tmTxn other(HERE);
-            EXPECT_EQ(imLockFs(other, node, fs, LockMode::exclusive, false), imOk);
+            EXPECT_EQ(imLockFs(other, node, fs, LockMode::exclusive, false), answer);
         }
         EXPECT_EQ(rc, imEnd);
         std::sort(found.begin(), found.end());
@@ -132,6 +132,23 @@ static bool existed(const BackupObject& row, const Date& then)
 static bool isNewerVersion(const BackupObject& a, const BackupObject& b)
 {
     return a.type == b.type && a.high == b.high && a.low == b.low && a.id > b.id;
+}
+
+TEST_F(BackupQueryTest, GoesOnAfterAPauseWithWhatIsThereThen)
+{
+    const std::uint64_t first = keep(file("/", "/a")), next = keep(file("/", "/b"));
+    keep(file("/", "/c"));
+    tmTxn txn(HERE);
+    ImBackupQuery query(txn, {node}, here());
+    EXPECT_EQ(query.next(), imOk);
+    EXPECT_EQ(query.row().id, first);
+    query.pause();
+    keep(file("/", "/a"));
+    EXPECT_EQ(query.next(), imOk);
+    EXPECT_EQ(query.row().id, next) << "one active version stands for its name";
+    query.pause();
+    EXPECT_EQ(done([this](tmTxnDesc* other) { return imRemoveFs(other, node, fs); }), imOk);
+    EXPECT_EQ(query.next(), imLockConflict) << "a part is not the whole";
 }
 
 TEST_F(BackupQueryTest, FindsWhatAPlainListSays)

@@ -170,6 +170,13 @@ TEST_F(BackupVersionsTest, OfTwoThatAreStoredAtTheSameTimeTheOneWhoseDataCameLat
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return slow.apply(txn); }), imOk);
     EXPECT_EQ(rowOf(newer).state, ImState::active);
     EXPECT_EQ(read().at(name).front().state, Kept::inactive);
+
+    ImChanges group({.node = node, .policy = policy, .date = AddSeconds(noon, 9), .begun = noon});
+    ImBackupInsert leader = insertOf(name, 20);
+    leader.group.type = ImGroup::peer;
+    group.add(std::move(leader));
+    store(name, AddSeconds(noon, 5));
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return group.apply(txn); }), imStoreConflict) << "its members would go";
 }
 
 TEST_F(BackupVersionsTest, DeletionsMakeTheLatestVersionActiveAgain)
@@ -518,8 +525,7 @@ public:
         if (from == to) return imNameHasVersions;
         const Version version = *moved;
         if (const Version* const other = standsFor(to))
-            if (other->managementClass != version.managementClass || version.inserted <= other->inserted)
-                return imMergeRefused;
+            if (other->managementClass != version.managementClass || !isFirst(*other, version)) return imMergeRefused;
         if (!policy.group(version.managementClass, CopyType::backup)) return imNoRetention;
         std::erase(files[from], version);
         std::vector<Version>& all = files[to];

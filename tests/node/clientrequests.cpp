@@ -9,6 +9,7 @@
 #include "messages/node.h"
 #include "node/nodefixture.h"
 #include "platform/file.h"
+#include "platform/pointcontrol.h"
 #include "process/process.h"
 #include "session/signon/token.h"
 #include "session/smmonitor.h"
@@ -277,8 +278,9 @@ TEST_F(BackupChanges, LetObjectsJoinAGroupAndLeaveIt)
 
     EXPECT_EQ(ann.change(group(join, leader, {leader})), nodeBadGroup);
     EXPECT_EQ(ann.change(group(leave, leader, {leader})), nodeBadGroup);
-    const VerbBuilder many = group(join, leader, std::vector<std::uint64_t>(8000, member));
-    EXPECT_EQ(ann.change(std::vector<VerbBuilder>(1100, many)), nodeTooMany);
+    pointFail("node.group.full", 1);
+    EXPECT_EQ(ann.change(group(join, leader, {member})), nodeTooMany);
+    EXPECT_EQ(leaders(), std::vector<std::uint64_t>());
     EXPECT_EQ(ann.change(group(join).set(vb::GroupHandler::memberCount, 1)), nodeInvalidVerb);
     EXPECT_EQ(ann.change(group(goOn, leader)), nodeOk);
     EXPECT_EQ(ann.change(group(goOn, member)), nodeBadGroup);

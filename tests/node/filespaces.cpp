@@ -220,9 +220,11 @@ TEST_F(NodeFilespaces, OneUserTakesNothingFromTheOthers)
     };
     const std::uint64_t leader = keep(1, "all", "", imPeerLeader), shared = keep(1, "shared", "jane"),
                         own = keep(1, "own", "jane", imPeerLeader), member = keep(1, "member", "jane"),
-                        joes = keep(1, "joes", "joe"), alone = keep(2, "alone", "jane");
+                        joes = keep(1, "joes", "joe"), alone = keep(2, "alone", "jane"),
+                        mixed = keep(1, "mixed", "jane", imPeerLeader);
     join(leader, {shared, joes});
     join(own, {member});
+    join(mixed, {joes});
     command("update node ann backdelete=yes archdelete=yes");
     namespace V = vb::BackInsNormEnhanced;
     const std::uint8_t image = smObjTypeToWire(static_cast<std::uint8_t>(ImObject::imageBase));
@@ -232,12 +234,15 @@ TEST_F(NodeFilespaces, OneUserTakesNothingFromTheOthers)
     EXPECT_EQ(imGetFsDefinition(tmTxn(HERE), node, 1, fs), imOk);
     EXPECT_FALSE(fs.backupStart || fs.backupEnd || fs.imageDate) << "the next backups go by these";
 
+    VerbBuilder leaderDeletion(VB_ObjectDel);
+    leaderDeletion.set(vb::ObjectDel::repository, 11).set(vb::ObjectDel::objId, mixed);
+    EXPECT_EQ(jane.change(leaderDeletion), nodeNotAuthorized);
     EXPECT_EQ(jane.change({fsDeletion(1, 0), fsDeletion(2, 0)}), nodeOk);
     EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE, 2));
     EXPECT_EQ(names(ann, "ANN"), "0: /home /usr " + unicodeName + " ");
     EXPECT_EQ(ann.texts(vb::FSQryResp::fsType), "EXT4 EXT4 EXT4 ");
     tmTxn txn(HERE);
     BackupObject row;
-    for (const std::uint64_t id : {leader, shared, joes}) EXPECT_EQ(ImGetBackupRow(txn, id, row), imOk);
+    for (const std::uint64_t id : {leader, shared, joes, mixed}) EXPECT_EQ(ImGetBackupRow(txn, id, row), imOk);
     for (const std::uint64_t id : {own, member, alone}) EXPECT_EQ(ImGetBackupRow(txn, id, row), imNotFound);
 }

@@ -15,7 +15,7 @@ enum TolvKind : std::uint8_t { forNode = 1, forPassword = 3 };
 
 struct TolvSignOn {
     std::uint8_t level = 5, kind = forNode, type = 2;
-    std::string password = "sec_ret7";
+    std::string password = "sec_ret7", owner{};
 };
 
 class TolvClients : public NodeRequests
@@ -30,7 +30,7 @@ protected:
         using namespace vb::SignOn1;
         VerbBuilder verb(VB_SignOn1);
         verb.set(clientLevel, as.level).set(platformCode, 12).set(sessType, as.kind).set(clientType, as.type);
-        client.send(verb.set(id, ebcdic("old")));
+        client.send(verb.set(id, ebcdic("old")).set(owner, ebcdic(as.owner)));
         const Verb answer = client.receive();
         return answer.code() == VB_SignOnResp1 ? answer[vb::SignOnResp1::result] : -1;
     }
@@ -68,6 +68,21 @@ protected:
     }
 };
 } // namespace
+
+TEST_F(TolvClients, OnlyWhoWorksForAllEndsTheirBackup)
+{
+    const auto hasEnded = [] {
+        Filespace fs;
+        EXPECT_EQ(imGetFsDefinition(tmTxn(HERE), idOf("OLD"), 3, fs), imOk);
+        return fs.backupEnd.has_value();
+    };
+    const auto all = enterOld(), eve = enterOld({.owner = "eve"});
+    defineFs(*all);
+    defineFs(*eve);
+    EXPECT_FALSE(hasEnded());
+    defineFs(*all);
+    EXPECT_TRUE(hasEnded());
+}
 
 TEST_F(TolvClients, GetBackWhatTheyHaveStored)
 {
