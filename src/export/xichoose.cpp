@@ -238,7 +238,8 @@ template <typename Row> XiRc Choice::add(tmTxnDesc* txn, const Row& row, ImCopy 
                       .copyType = static_cast<std::uint16_t>(copy),
                       .size = stored.size,
                       .isGrouped = isGrouped};
-    if constexpr (std::is_same_v<Row, BackupObject>) file.wasActive = row.state == ImState::active;
+    if constexpr (std::is_same_v<Row, BackupObject>)
+        file.wasActive = row.state == ImState::active || (row.deactivated && *row.deactivated >= parms.to);
     if (!file.volume)
         file.position =
             kinds.try_emplace({node, fs, copy, row.managementClass}, static_cast<std::uint32_t>(kinds.size()) + 1)
@@ -293,7 +294,8 @@ XiRc Choice::takeGroups(tmTxnDesc* txn, const BackupObject& row)
         BackupObject one;
         if (!grouped.insert(pending.front()).second) continue;
         const ImRc found = ImGetBackupRow(txn, pending.front(), one);
-        if (found == imNotFound || (!found && isMarked(one))) continue;
+        const bool isNeeded = imGetGroupMap(one) & imDeltaLeader; // whatever its own retention says
+        if (found == imNotFound || (!found && !isNeeded && isMarked(one))) continue;
         if (found) return answerOf(found);
         if (const XiRc rc = add(txn, one, ImCopy::backup, true)) return rc;
 

@@ -146,7 +146,7 @@ private:
     XiRc exportOne(const ExportObject& file);
     template <typename Row>
     XiRc readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std::uint64_t, Row&, StoredObject*));
-    ImRc findNewer(BackupObject& row);
+    ImRc keepActive(BackupObject& row);
     XiRc exportRow(const BackupObject& row);
     XiRc exportRow(const ArchiveObject& row);
     XiRc exportRow(const SpaceManagedObject& row);
@@ -178,7 +178,7 @@ private:
     XiParms& parms;
     std::unique_ptr<XiChosenFiles> files;
     XiReplaced replaced;
-    bool haveGone = false;             // some of those that were chosen, or they have newer versions
+    bool haveGone = false;             // some of those that were chosen
     std::set<const XiAnnounced*> lost; // filespaces that have gone there
     BfSession storage{BfWork::exchange};
     XiWake wake{parms, [this] { storage.cancel(); }};
@@ -397,7 +397,8 @@ XiRc FileExport::exportRow(const BackupObject& row)
     if (isOnFilerTapes(row)) return skipOnFilerTapes(row);
     if (!describe(row, record)) return skip(bfDamaged);
     record.type = xiObjTypeToStream(row.type);
-    if (row.state == ImState::inactive) record.deactivated = row.deactivated.value_or(foreverDate);
+    const bool isOnlyNeeded = imHasExpired(row) && imGetGroupMap(row) & imDeltaLeader; // it has its date no more
+    if (row.state == ImState::inactive && !isOnlyNeeded) record.deactivated = row.deactivated.value_or(foreverDate);
     if (const XiRc rc = describeGroups(row, record)) return rc;
     if (xiOnlyDeactivates(parms, row)) {
         record.onlyDeactivates = 1;
@@ -428,17 +429,14 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
 }
 
 // A version that has been replaced since it was chosen goes as the active one that it was: else its file would be gone
-// there, until the newer one comes. Importing servers put versions in order. When it has itself come after the export's
-// begin, that must do: a file that is replaced all the time would keep the export from ending.
-ImRc FileExport::findNewer(BackupObject& row)
+// there, until the next export brings the newer one.
+ImRc FileExport::keepActive(BackupObject& row)
 {
-    BackupObject active = row;
+    BackupObject newer = row;
     if (row.state == ImState::active) return imOk;
-    const ImRc rc = imGetActiveBackupRow(*txn, active);
-    if (rc) return rc == imNoActive ? imOk : rc;
-    row.state = ImState::active;
-    if (row.inserted < replaced.since) haveGone = true;
-    return imOk;
+    const ImRc rc = imGetActiveBackupRow(*txn, newer);
+    if (!rc) row.state = ImState::active;
+    return rc == imNoActive ? imOk : rc;
 }
 
 template <typename Row>
@@ -462,7 +460,7 @@ XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std:
     if (row.inserted >= replaced.since) replaced.sent.insert(row.id);
     ImRc rc = imOk;
     if constexpr (std::is_same_v<Row, BackupObject>)
-        if (file.wasActive) rc = findNewer(row);
+        if (file.wasActive) rc = keepActive(row);
     if (!rc) rc = imFetchInfo(*txn, row);
     if constexpr (std::is_same_v<Row, SpaceManagedObject>)
         shown = {row.name};
@@ -582,7 +580,6 @@ XiRc FileExport::choose()
     const bool isChosen = parms.isRestarted && before.phase == XiPhase::files;
     files = std::make_unique<XiChosenFiles>(parms.identifier, parms.isRestartable);
     if (const XiRc rc = files->open(isChosen)) return rc;
-    haveGone = isChosen; // an earlier run may have met some
     if (isChosen) return xiOk;
     if (const XiRc rc = XiChooseFiles(run, *files)) return rc;
     if (!parms.isRestartable) return xiOk;
@@ -623,8 +620,8 @@ XiRc FileExport::exportChosen()
     return rc ? rc : endBatch();
 }
 
-// Clients go on to store, and old versions expire. What was chosen and has been replaced or has gone goes over as it is
-// now, too; what its client has deleted is missing without a word.
+// Clients go on to store, and old versions expire. What was chosen and has gone goes over as it is now; what its client
+// has deleted is missing without a word.
 XiRc FileExport::exportReplaced()
 {
     while (std::exchange(haveGone, false)) {

@@ -58,7 +58,7 @@ struct ExportObject { // chosen for the export, in its order
     std::uint16_t copyType = 0; // 1 backup, 2 archive, 4 space-managed
     std::uint64_t size = 0;
     bool isGrouped = false;
-    bool wasActive = false; // a backup, when it was chosen
+    bool wasActive = false; // a backup, when it was chosen or at the last date
 };
 extern const Table<ExportObject> exportObjects;
 struct ExportObjectId { // the same by its id

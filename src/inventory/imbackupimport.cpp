@@ -58,7 +58,7 @@ static ImRc takePlace(tmTxnDesc* txn, Chain& chain, BackupObject& row)
     else if (chain.active && chain.active == chain.same)
         row.deactivated = row.deactivated.value_or(LocalDate()); // only one can stay active
     else if (chain.active) {
-        row.deactivated.reset();
+        if (row.deactivated) row.state = ImState::inactive; // its file is gone, or the next version comes yet
         chain.active->managementClass = row.managementClass;
         return Deactivate(txn, *chain.active, row.inserted, true);
     }
@@ -116,6 +116,15 @@ static ImRc findLeaders(tmTxnDesc* txn, const ImBackupImport& change, bool& areH
         if (leader.node != backup.object.node || leader.fs != backup.object.fs) return imNotEligible;
     }
     return imOk;
+}
+
+// Then each member that comes later stands alone.
+static bool hasExpired(tmTxnDesc* txn, const ImImportedGroup& group, std::uint64_t member)
+{
+    BackupObject leader;
+    if (group.type != ImGroup::peer || !group.leader || group.leader == member) return false;
+    const ImRc rc = ImGetBackupRow(txn, group.leader, leader);
+    return rc ? rc == imNotFound : imHasExpired(leader);
 }
 
 static ImRc joinLeader(tmTxnDesc* txn, const BackupObject& row, ImObject type, const ImImportedGroup& group)
@@ -198,6 +207,7 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     if (change.onlyDeactivates) return deactivateKnown(txn, change, *group, chain);
     if (const ImRc rc = findLeaders(txn, change, hasLeaders)) return rc;
     if (!hasLeaders) return giveUp(txn, backup);
+    std::erase_if(change.groups, [&](const ImImportedGroup& one) { return hasExpired(txn, one, backup.id); });
 
     const ImObject type = backup.object.type;
     if (type == ImObject::fileDelta) backup.object.type = ImObject::file;

@@ -58,7 +58,7 @@ public:
 
     const std::string& name() const { return import; }
     // What the import of the backup has to know of its groups. `isNew`: it is being stored in this transaction; else it
-    // was here before, and members that have waited for it are joined at once.
+    // was here before: members that have waited for it are joined at once, and itself in the end.
     [[nodiscard]] ImRc resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
     void end(); // after the last transaction
@@ -68,6 +68,7 @@ private:
         std::uint64_t leader = 0; // here; 0: it has not come
         std::uint32_t members = 0, arrived = 0;
         bool isNoted = false, hasWaiting = false;
+        std::vector<std::uint64_t> known{}; // members that were here before
     };
     [[nodiscard]] ImRc noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
     const std::string import;

@@ -66,6 +66,8 @@ ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64
         if (const ImRc rc = noteLeader(txn, source, group)) return rc;
         if (isNew)
             resolved.push_back(one);
+        else if (!leads && source.type == ImGroup::peer)
+            group.known.push_back(id);
         else if (one.hasWaitingMembers)
             if (const ImRc rc = imJoinWaiting(txn, import, one)) return rc;
     }
@@ -135,10 +137,34 @@ static void cleanUp(const std::string& import, const std::function<bool(std::uin
     if (deleted) outMsgf(XI_IM_DELETED_UNRESOLVED, deleted);
 }
 
+// Only what stays: a group that is given up takes its members along.
+static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
+{
+    tmTxn txn(HERE);
+    BackupObject leader, member;
+    if (!txn) return imNoMemory;
+    const ImRc found = ImGetBackupRow(txn, id, leader);
+    if (found || leader.state != ImState::active) return found == imNotFound ? imOk : found;
+    ImGroupAssign change{.leader = id};
+    for (const std::uint64_t one : known) {
+        GroupLeader joined{leader.node, leader.fs, one, ImGroup::peer, id};
+        const bool isMissing = groupLeaders.fetch(txn, joined) == tbNotFound;
+        if (isMissing && !ImGetBackupRow(txn, one, member)) change.members.push_back(one);
+    }
+    if (change.members.empty()) return imOk;
+    ImChanges changes({.node = leader.node});
+    changes.add(std::move(change));
+    const ImRc rc = changes.apply(txn);
+    return rc ? rc : txn.end() == tmOk ? imOk : imAborted;
+}
+
 void ImImportGroups::end()
 {
     if (groups.empty()) return;
     cleanUp(import, [this](std::uint64_t leader) { return !groups.count({leader, ImGroup::delta}); });
+    for (const auto& [source, group] : groups)
+        if (const ImRc rc = group.leader && !group.known.empty() ? joinKnown(group.leader, group.known) : imOk)
+            outDiagf(HERE, "Group %s lacks members that were here before: %d.", imFormatId(group.leader).c_str(), rc);
     groups.clear();
 }
 

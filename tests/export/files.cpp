@@ -108,6 +108,14 @@ TEST_F(ExportedFiles, GroupsStayTogether)
 {
     const std::uint64_t delta = add("/delta", imDeltaMember), base = add("/base", imDeltaLeader);
     join(delta, base, ImGroup::delta);
+    {
+        tmTxn txn(HERE);
+        BackupObject row;
+        EXPECT_EQ(ImGetBackupRow(txn, base, row), imOk);
+        row.deactivated = Date{}; // only the difference still needs it
+        EXPECT_EQ(backupObjects.update(txn, row, &BackupObject::deactivated), tbOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
     const std::uint64_t member = add("/member", imPeerMember), leader = add("/leader", imPeerLeader);
     join(member, leader, ImGroup::peer);
     join(add("/late", imPeerMember, leader), leader, ImGroup::peer);
@@ -199,9 +207,8 @@ TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
     if (joe->run("query export").rc == RC_OK) finish("restart export move");
     EXPECT_EQ(joe->run("query export").rc, RC_NOTFOUND);
     EXPECT_EQ(read("/hom1").size(), files);
-    EXPECT_EQ(
-        run("select state, count(*) from backups where filespace_name='/hom1' group by state order by state").rows,
-        (Rows{{"ACTIVE_VERSION", std::to_string(files)}, {"INACTIVE_VERSION", "1"}}));
+    EXPECT_EQ(run("select state, count(*) from backups where filespace_name='/hom1' group by state").rows,
+              (Rows{{"ACTIVE_VERSION", std::to_string(files)}}));
     EXPECT_EQ(run("query filespace ann").rows.size(), 2u);
 }
 
@@ -344,15 +351,19 @@ TEST_F(ExportedFiles, ACrashLeavesNoHalfGroups)
 TEST_F(ExportedFiles, ALaterExportBringsOnlyWhatHasChanged)
 {
     static constexpr int days = 3 * 24 * 3600;
+    add("/changed", 0);
     add("/gone", 0);
-    add("/same", 0);
+    const std::uint64_t same = add("/same", 0);
     run("define devclass f devtype=file directory=.");
     finish("export node ann filedata=all devclass=f volumenames=first scratch=no");
     clockJump(days);
-    add("/new", 0);
+    replace("/changed");
+    const std::uint64_t leader = add("/new", imPeerLeader);
     {
         ImChanges changes({.node = node, .policy = pmOpenDomain(node)});
-        changes.add(ImBackupDeactivate{{node, fs, ImObject::file, "/dir", "/gone", 1}});
+        for (const char* const name : {"/changed", "/gone"})
+            changes.add(ImBackupDeactivate{{node, fs, ImObject::file, "/dir", name, 1}});
+        changes.add(ImGroupAssign{.leader = leader, .members = {same}});
         tmTxn txn(HERE);
         EXPECT_EQ(changes.apply(txn), imOk);
         EXPECT_EQ(txn.end(), tmOk);
@@ -362,8 +373,11 @@ TEST_F(ExportedFiles, ALaterExportBringsOnlyWhatHasChanged)
     run("delete filespace ann * wait=yes");
     finish("import node ann filedata=all devclass=f volumenames=first");
     finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=later");
-    EXPECT_EQ(run("select ll_name, state from backups order by ll_name").rows,
-              (Rows{{"/gone", "INACTIVE_VERSION"}, {"/new", "ACTIVE_VERSION"}, {"/same", "ACTIVE_VERSION"}}));
+    EXPECT_EQ(run("select distinct ll_name from backups where state='INACTIVE_VERSION' order by ll_name").rows,
+              (Rows{{"/changed"}, {"/gone"}}));
+    EXPECT_EQ(run("select ll_name from backups where state='ACTIVE_VERSION' order by ll_name").rows,
+              (Rows{{"/new"}, {"/same"}}));
+    EXPECT_EQ(read("/home")["/same"], std::pair(std::uint32_t{imPeerMember}, std::size_t{1})) << "of the new group";
     clockJump(-days);
 }
 

@@ -308,13 +308,14 @@ TEST_F(BackupVersionsTest, WhatCannotBeKeptIsNotStored)
     EXPECT_EQ(count(backupObjects) + count(storedObjects), 0u);
 }
 
-// Whatever came first, each was deactivated when the next one was stored.
+// Whatever came first, each was deactivated when the next one was stored. The first one was still active when it was
+// exported.
 TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
 {
     const auto dateOf = [this](int version) { return AddDays(noon, version); };
     const auto import = [&](const Name& name, int version, int last, bool isActive) {
         ImBackupImport one{insertOf(name, 22), dateOf(version)};
-        if (version < last || !isActive) one.deactivated = dateOf(version + 1);
+        if (version && (version < last || !isActive)) one.deactivated = dateOf(version + 1);
         return one;
     };
     std::vector<int> order{0, 1, 2, 3};
@@ -410,6 +411,7 @@ TEST_F(BackupVersionsTest, ImportedMembersWaitForTheirLeaders)
     EXPECT_EQ(count(groupMembers), 3u);
     EXPECT_EQ(count(unresolvedObjects), 0u);
     EXPECT_EQ(count(expiringObjects), 2u); // members of peer groups go with these
+    EXPECT_EQ(imGetGroupMap(rowOf(import("/left", {{ImGroup::peer, 9999, 80}}))), 0u);
     const std::size_t rows = count(storedObjects);
     import("/lost", {{ ImGroup::delta, 9999, 79 }});
     EXPECT_EQ(count(storedObjects), rows);
