@@ -280,6 +280,18 @@ IcRc PageCopier::turn()
     return rc;
 }
 
+// It was freed after it was chosen, or its map was replaced by one in which all are taken. Work that has just taken it
+// fills it before it ends.
+static bool isUnused(PageAddr page)
+{
+    if (!dbWasNeverWritten(page)) return false;
+    if (dbIsAuditNeeded()) return true;
+    dbSuspendLogWrites();
+    dbResumeLogWrites();
+    const bufPage map = bufLatchPage(page / dbSmpPages * dbSmpPages, BufMode::shared);
+    return !DbSmp(map.data()).isAllocated(static_cast<int>(page % dbSmpPages));
+}
+
 // The page was being written at that moment, or its copy is bad.
 static bool readAgain(PageAddr page, std::byte* to)
 {
@@ -296,7 +308,7 @@ IcRc PageCopier::write(const Batch& from)
         if (page.buffer && page.buffer != to) {
             std::copy_n(page.buffer, lvmPageSize, to);
         } else if (!page.buffer) {
-            if (dbWasNeverWritten(page.page)) continue;
+            if (isUnused(page.page)) continue;
             if (!readAgain(page.page, to)) return icPageLost;
         }
         copied.push_back(page.page);

@@ -105,9 +105,9 @@ int Tail::salvage(std::uint64_t number)
     bool isDamaged = images.empty();
     for (LvmImage& image : images) {
         LogPage half(image.bytes);
-        // Sectors of one generation are a page that was written whole: something else has changed it. But nothing may
-        // have been logged between two writes of the page.
-        isDamaged |= logPageNumber(half.pageLsn()) == number && half.markersFit() && !image.isTornAlike;
+        // Sectors of one generation are a page that was written whole: something else has changed it. But two writes of
+        // the page can end at the same place: nothing was logged between them, or the second one was to mend it.
+        isDamaged |= logPageNumber(half.pageLsn()) == number && half.markersFit() && !image.isTorn;
         if (!half.salvage(base) || (best && LogPage(best.get()).pageLsn() >= half.pageLsn())) continue;
         if (!best) best = pkNewPage();
         std::copy_n(image.bytes, lvmPageSize, best.get());
@@ -120,6 +120,9 @@ int Tail::salvage(std::uint64_t number)
     if (!best) return 0;
     pages[number - first] = std::move(best);
     if (!follows(number)) return 0;
+    // The header may be the newer half's. Should this write be cut off as well, the same stamp tells that from the
+    // older half, with which it has the markers in common.
+    lvmToggleStamp(page(number).bytes);
     if (lvmWritePage(lvLog, place, page(number).bytes) == lvmOk) return 0;
     outDiagf(HERE, "Page %u of the recovery log could not be written.~", place);
     return -1;

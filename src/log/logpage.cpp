@@ -165,7 +165,7 @@ bool LogPage::salvage(logLsn base)
 
     if (records.last == logNoRecord) setFirstRec(logNoRecord);
     setLastRec(records.last);
-    if (endOffset < roomEnd) setStatus(status() & static_cast<std::uint8_t>(~logContinues));
+    if (endOffset < roomEnd) bytes[12] &= ~std::byte{logContinues};
     std::memset(bytes + endOffset, 0, lvmTrailerAt - endOffset);
     stampMarkers();
     return true;

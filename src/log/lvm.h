@@ -115,7 +115,7 @@ void lvmReadAhead(LvId volume, std::span<lvmPage> pages);
 struct LvmImage {
     alignas(8) std::byte bytes[lvmPageSize];
     bool isGood;
-    bool isTornAlike; // half written over the same bytes
+    bool isTorn; // half written
 };
 std::vector<LvmImage> lvmReadImages(LvId volume, std::uint32_t page);
 

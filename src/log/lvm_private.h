@@ -127,7 +127,6 @@ void lvmUnsealPage(std::byte* page);
 enum class LvmPageFault {
     none,
     torn,
-    tornAlike, // between two writes of the same bytes, as far as the checksum can tell
     damaged,
     otherAddress,
     blank // nothing was ever written there

@@ -280,14 +280,22 @@ static bool makeAgain(lvmDisk& disk, const Areas& areas)
     return false;
 }
 
+static bool makeOneAgain(const lvmCopySet& set, const Areas& areas)
+{
+    return std::any_of(set.disks.begin(), set.disks.end(), [&areas](int index) {
+        lvmDisk* const disk = index < 0 ? nullptr : LVMV->disks[static_cast<std::size_t>(index)].get();
+        return disk && disk->state == LvmCopyState::offline && makeAgain(*disk, areas);
+    });
+}
+
 static LvmRc checkCopies(const Areas& areas)
 {
     for (const auto& set : LVMV->copySets) {
         if (!set || LVMV->volumes[set->volume]->mode == LvmMode::unchecked) continue;
         if (isFormatted(set->volume)) keepOneCopy(*set);
         if (firstIn(*set, LvmCopyState::synced)) continue;
-        lvmDisk* const lost = firstIn(*set, LvmCopyState::offline);
-        if (lost && isFormatted(set->volume) && makeAgain(*lost, areas)) continue;
+        if (isFormatted(set->volume) && makeOneAgain(*set, areas)) continue;
+        const lvmDisk* const lost = firstIn(*set, LvmCopyState::offline);
         outMsgf(LVM_VOLUME_NEEDED, lost ? lost->name : firstIn(*set, LvmCopyState::stale)->name);
         return lvmStartFailed;
     }

@@ -437,8 +437,7 @@ static PageFlags differences(Copy& other, std::span<const lvmPhysical> pages)
     return differ;
 }
 
-static bool isTorn(LvmPageFault fault) { return fault == LvmPageFault::torn || fault == LvmPageFault::tornAlike; }
-static bool wasWritten(LvmPageFault fault) { return isTorn(fault) || fault == LvmPageFault::damaged; }
+static bool wasWritten(LvmPageFault fault) { return fault == LvmPageFault::torn || fault == LvmPageFault::damaged; }
 
 // A page that was never written is as good as any when it is only moved, unless another copy can tell better.
 static bool isGood(const lvmPhysical& page, bool asTheyAre, bool hasOtherCopies)
@@ -535,7 +534,7 @@ static void tellFault(const Image& image, const lvmPhysical& page)
 {
     const IoMessages& messages = messagesOf(image.disk->volume);
     const std::string& name = image.disk->name;
-    if (isTorn(image.fault))
+    if (image.fault == LvmPageFault::torn)
         outMsgf(messages.torn, name, page.logical, page.physical);
     else if (image.fault == LvmPageFault::otherAddress)
         outMsgf(messages.otherAddress, name, page.logical, page.physical, le32(&image.bytes[lvmTrailerAt]));
@@ -789,7 +788,7 @@ std::vector<LvmImage> lvmReadImages(LvId id, std::uint32_t page)
             std::memcpy(taken.bytes, image.bytes.get(), lvmPageSize);
             lvmUnsealPage(taken.bytes);
             taken.isGood = image.isGood();
-            taken.isTornAlike = image.fault == LvmPageFault::tornAlike;
+            taken.isTorn = image.fault == LvmPageFault::torn;
         }
         return lvmOk;
     };

@@ -73,9 +73,8 @@ LvmPageFault lvmCheckPage(std::byte* page, std::uint32_t address)
     const bool torn = isTorn(page);
     const unsigned checksum = le16(page + firstWordAt) >> 8 | (le16(page + secondWordAt) & 0xFF00);
     lvmUnsealPage(page);
-    const bool fits = checksum == checksumOf(page);
-    if (torn) return fits ? LvmPageFault::tornAlike : LvmPageFault::torn;
-    if (checksum && !fits) return LvmPageFault::damaged;
+    if (torn) return LvmPageFault::torn;
+    if (checksum && checksum != checksumOf(page)) return LvmPageFault::damaged;
     if (!checksum && endsInZeros(page)) return LvmPageFault::blank;
     return le32(page + lvmTrailerAt) == address ? LvmPageFault::none : LvmPageFault::otherAddress;
 }

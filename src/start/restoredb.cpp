@@ -278,14 +278,30 @@ static bool isNext(const Backup& backup, const IcContent& content)
 struct Range { // of pages
     PageAddr first = 0, last = dbNullPage;
 };
+
+// The others are not written anew, so there must be a good copy of each.
+static bool areOthersWhole(const std::string& path)
+{
+    for (const LvmVolumeInfo& volume : lvmQueryVolumes(lvDb)) {
+        if (std::any_of(volume.copies.begin(), volume.copies.end(), [&path](const LvmVolumeInfo::Copy& copy) {
+                return copy.name == path || copy.state == LvmCopyState::synced;
+            }))
+            continue;
+        outMsgf(LVM_VOLUME_NEEDED, volume.copies[0].name);
+        return false;
+    }
+    return true;
+}
+
 static bool findVolume(const std::string& name, Range& range)
 {
     LvId volume = lvNone;
     int number = 0;
     if (name.empty()) return true;
-    if (lvmDiskNumFromName(psInInstance(name), volume, number) == lvmOk && volume == lvDb &&
+    const std::string path = psInInstance(name);
+    if (lvmDiskNumFromName(path, volume, number) == lvmOk && volume == lvDb &&
         lvmPageRangeForDisk(lvDb, number, range.first, range.last) == lvmOk)
-        return true;
+        return areOthersWhole(path);
     outMsgf(IC_RESTORE_RF_DBVOL_NOT_FOUND);
     return false;
 }

@@ -429,7 +429,11 @@ TEST_F(LostPages, NoBackupLeavesOneOut)
         IcBackup backup(IcBackupType::full, progress);
         return backup.begin() ? icFailed : backup.write(output);
     };
-    const std::string messages = told([&] { EXPECT_EQ(backUp(), icPageLost); });
+    const std::string messages = told([&] {
+        EXPECT_EQ(backUp(), icPageLost);
+        write("db0", leaf, Bytes(lvmPageSize));
+        EXPECT_EQ(backUp(), icPageLost) << "no page that is taken is empty";
+    });
     EXPECT_EQ(countOf(messages, "KVQ0248E Database page " + std::to_string(leaf)), 1) << messages;
     write("db0", leaf, good);
     EXPECT_EQ(backUp(), icOk);

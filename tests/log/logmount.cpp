@@ -165,16 +165,21 @@ TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
     const std::string newer = volume();
 
     for (unsigned sectors = 1; sectors < 255; sectors += 11) {
-        setVolume(mixed(newer, older, logSegmentPages, sectors));
-        for (int again = 0; again < 2; again++) {
+        std::string found = mixed(newer, older, logSegmentPages, sectors);
+        // The write that mends the page is cut off, too, twice before it is whole.
+        for (unsigned again = 0; again < 4; again++) {
+            setVolume(found);
             testing::internal::CaptureStderr();
-            ASSERT_EQ(start(), 0) << sectors;
-            EXPECT_EQ(testing::internal::GetCapturedStderr().find("KVQ0316I") != std::string::npos, again == 0);
+            ASSERT_EQ(start(), 0) << sectors << ", " << again;
+            const bool isTold = testing::internal::GetCapturedStderr().find("KVQ0316I") != std::string::npos;
+            EXPECT_TRUE(isTold ? again < 3 : again > 0) << sectors << ", " << again;
             const std::vector<LogRecord> records = readAll(first);
             ASSERT_EQ(records.size(), 5u) << sectors;
             for (std::uint64_t i = 0; i < 5; i++) ASSERT_TRUE(records[i].body == logTestBody(211, i)) << sectors;
             EXPECT_EQ(logGetHeadLsn(), LogPageLsn(first) + 0x1010);
             stop();
+            const unsigned written[] = {255 - sectors, sectors * 3 % 256, 255, 0};
+            found = mixed(found, volume(), logSegmentPages, written[again]);
         }
     }
 }

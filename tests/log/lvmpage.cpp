@@ -79,7 +79,7 @@ TEST(LvmPage, TellsTheFault)
     Page next = randomPage(1, 1), torn = old;
     lvmSealPage(next.data(), 5);
     std::copy_n(next.begin(), 3 * 512, torn.begin());
-    EXPECT_EQ(lvmCheckPage(torn.data(), 5), LvmPageFault::tornAlike);
+    EXPECT_EQ(lvmCheckPage(torn.data(), 5), LvmPageFault::torn);
     EXPECT_TRUE(std::equal(torn.begin(), torn.begin() + 4088, randomPage(1, 0).begin()));
 
     Page other = old, blank{}, without = old;

@@ -282,6 +282,11 @@ TEST_F(LvmStart, goesOnWithTheMirrorCopy)
     EXPECT_NE(refusal().find("0229"), std::string::npos);
     ASSERT_EQ(start(LvmMode::format), lvmOk) << "what is written anew needs any copy";
     EXPECT_EQ(stateOf(db), LvmCopyState::synced);
+    lvmEnd();
+
+    make("db", 6);
+    ASSERT_EQ(start(LvmMode::format), lvmOk) << "and any that can be made again";
+    EXPECT_EQ(stateOf(mirror), LvmCopyState::synced);
 }
 
 // The restart record alone is written, and still the next start must know which copy was given up.

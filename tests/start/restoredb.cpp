@@ -304,6 +304,12 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
         lose({volume});
         EXPECT_EQ(restore({std::string("DBVOL=") + volume}), 0) << told;
     }
+    lose({"db", "db2"});
+    for (int i = 0; i < 2; i++) {
+        EXPECT_EQ(restore({"DBVOL=db"}), 1);
+        EXPECT_TRUE(says("KVQ0229E")) << told;
+    }
+    EXPECT_EQ(restore(), 0) << told;
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL") && has("DAVE"));
 }

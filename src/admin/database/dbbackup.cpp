@@ -55,6 +55,13 @@ static AdmRc tell(int rc, std::initializer_list<Failure> failures)
     return RC_ERROR;
 }
 
+static AdmRc tellBackup(IcRc rc)
+{
+    return tell(rc, {{icBusy, IC_TRIGGER_DBOP_IN_PROGRESS, RC_INUSE},
+                     {icNoLogSpace, IC_NO_LOG_SPACE, RC_NOLOG},
+                     {icPageLost, IC_PAGE_LOST, RC_IOERROR}});
+}
+
 static AdmRc tellStream(SsRc rc)
 {
     return tell(rc, {{ssCancelled, IC_PROCESS_CANCELLED, RC_CANCELED},
@@ -125,7 +132,7 @@ static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& v
     if (!rc)
         if (const SsRc closed = stream.close()) return tellStream(closed);
     if (!rc) rc = backup.commit(volumes.devClass->name, stream.volumes(), volumes.devClass->server);
-    if (rc) return tell(rc, {{icNoLogSpace, IC_NO_LOG_SPACE, RC_NOLOG}, {icPageLost, IC_PAGE_LOST, RC_IOERROR}});
+    if (rc) return tellBackup(rc);
     stream.keep();
     return RC_OK;
 }
@@ -185,7 +192,7 @@ ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass,
         mine.backup = std::make_unique<IcBackup>(mine.type, mine.progress);
         const IcRc rc = mine.backup->begin();
         if (rc)
-            tell(rc, {{icBusy, IC_TRIGGER_DBOP_IN_PROGRESS, RC_INUSE}, {icPageLost, IC_PAGE_LOST, RC_IOERROR}});
+            tellBackup(rc);
         else
             (void)work(mine, {devClass});
         mine.backup = nullptr;
