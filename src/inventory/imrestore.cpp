@@ -29,8 +29,18 @@ static constexpr std::size_t batchSize = 512, largestBatch = 8192; // names that
 enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 }; // fixed: stored; where the restore goes on
 struct RestorePoint {
     Phase phase = Phase::at;
-    std::uint64_t id = 0; // 0: at the begin
+    std::uint64_t id = 0;            // 0: at the begin
+    ImState state = ImState::active; // which it had when it was found
+    bool isSecond = false;           // with a point in time: all has been searched once
 };
+
+// Older servers did not write the state: then rather some objects come twice.
+static RestorePoint pointOf(const RestoreSession& row)
+{
+    const ImState state = row.pointInTime.isNone() ? ImState::active : ImState::inactive;
+    return {static_cast<Phase>(row.restartPhase.value_or(1)), row.restartId.value_or(0),
+            row.restartState2 ? static_cast<ImState>(*row.restartState2) : state, row.restartState1.value_or(0) == 2};
+}
 
 struct ImRestoreBatch {
     struct Entry : ImRestoreObject {
@@ -51,9 +61,7 @@ class ImRestore
 {
 public:
     ImRestore(RestoreSession row, RestoreSession wanted, bool isStored)
-        : row(std::move(row)), wanted(std::move(wanted)),
-          isStored(isStored), point{static_cast<Phase>(this->row.restartPhase.value_or(1)),
-                                    this->row.restartId.value_or(0)},
+        : row(std::move(row)), wanted(std::move(wanted)), isStored(isStored), point(pointOf(this->row)),
           list(this->row.stamp)
     {
     }
@@ -63,6 +71,7 @@ public:
     // As if the session had sent all that it has taken.
     ImRc record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches);
     void handBack(const ImRestoreShare& holder);
+    void miss();                    // an object that has gone since it was found
     std::uint16_t takeNewVolumes(); // how many have been found that nobody was told of
 
     const RestoreSession row;    // as it is stored
@@ -73,6 +82,7 @@ public:
     pkCondition changed{"&ctlP->sinkWork"};
     int sessions GUARDED_BY(mutex) = 0;
     bool isGivenUp GUARDED_BY(mutex) = false, isForgotten GUARDED_BY(mutex) = false;
+    bool isIncomplete GUARDED_BY(mutex) = false;
     std::vector<Batch> unsent GUARDED_BY(mutex); // in the order in which they were found
 
 private:
@@ -86,12 +96,15 @@ private:
     ImRc findPlace(tmTxnDesc* txn);
     ImRc find(Step& step);
     ImRc search();
+    ImRc addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects);
     ImRc takeAlong(Step& step);
     void add(const Step& step) REQUIRES(mutex);
     ImRc openList();
     ImRc store(const Step* step);
     ImRc write(const std::vector<RestoreObject>& old, const std::vector<RestoreObject>& rows, const RestorePoint& next);
     void needVolume(tmTxnDesc* txn, std::uint32_t volume);
+    ImRc readListed(ImRestoreReader& reader, std::vector<RestoreObject>& rows,
+                    std::vector<ImRestoreBatch::Entry>& objects);
     ImRc read(const ImRestoreShare& holder, ImRestoreReader& reader, Batch& batch) REQUIRES(mutex);
     bool isSearched() const REQUIRES(mutex) { return isOpen && point.phase == Phase::finished; }
     RestorePoint pointWithout(const ImRestoreShare* holder) const REQUIRES(mutex);
@@ -155,6 +168,7 @@ ImRc ImRestore::query(tmTxnDesc* txn, ImBackupsWanted& query) const
     if (wanted.objectClass == onlyDirectories) query.types = static_cast<ImBackupTypes>(ImObject::directory);
     if (wanted.objectClass == onlyFiles && !takesWay) query.types = static_cast<ImBackupTypes>(ImObject::file);
     if (wanted.pointInTime.isNone()) query.state = ImState::active;
+    if (point.isSecond) query.state = ImState::inactive;
     query.pointInTime = wanted.pointInTime;
     query.owner = wanted.owner;
     if (takesWay) query.pathDelimiter = delimiter;
@@ -170,8 +184,7 @@ ImRc ImRestore::findPlace(tmTxnDesc* txn)
     ImRc rc = ImGetBackupRow(txn, point.id, last);
     if (!rc) rc = ImFetchLongName(txn, last.node, last.fs, last.high, last.low);
     if (rc && rc != imNotFound) return rc;
-    if (wanted.pointInTime.isNone()) last.state = ImState::active; // there is a newer version now
-    if (!rc) place = ImBackupPlace{last.state, last.type, last.high, last.low};
+    if (!rc) place = ImBackupPlace{point.state, last.type, last.high, last.low}; // it may have been replaced
     hasPlace = true;
     return imOk;
 }
@@ -217,6 +230,8 @@ static ImRc addInOrder(tmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObje
     return imOk;
 }
 
+// With a point in time the inactive versions come first. Those that have become inactive meanwhile, or in a transaction
+// that had begun before, are searched at the end.
 ImRc ImRestore::find(Step& step)
 {
     tmTxn txn(HERE);
@@ -245,7 +260,9 @@ ImRc ImRestore::find(Step& step)
         const bool isOnWay = found.type == ImObject::directory && wanted.objectClass == onlyFiles;
         at = ImBackupPlace{found.state, found.type, found.high, found.low};
         step.end.id = found.id;
+        step.end.state = found.state;
         examined++;
+        if (point.isSecond && found.deactivated.value_or(noDate) < AddDays(row.stamp, -1)) continue;
         if (isOnWay && MatchPattern(found.high, wanted.high) && MatchPattern(found.low, wanted.low)) continue;
         BfOrder order;
         if (const ImRc failed = imGetRtrvOrder(txn, found.id, order, &orders)) return failed;
@@ -257,16 +274,21 @@ ImRc ImRestore::find(Step& step)
     }
     if (rc && rc != imEnd) return rc;
     step.end.phase = rc ? Phase::finished : Phase::behind;
+    if (rc && !wanted.pointInTime.isNone() && !point.isSecond) {
+        step.end = {.isSecond = true};
+        at.reset();
+    }
     return addInOrder(txn, onDisk, step.batch->objects);
 }
 
 // What has been listed or found by its id. Nothing is added when it has expired since.
-static ImRc addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects)
+ImRc ImRestore::addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects)
 {
     BackupObject backup;
     ImRc rc = ImGetBackupRow(txn, id, backup);
     if (!rc) rc = ImFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low);
     if (!rc) rc = imFetchInfo(txn, backup);
+    if (rc == imNotFound) miss();
     return rc == imNotFound ? imOk : rc ? rc : addWithBase(txn, std::move(backup), objects);
 }
 
@@ -290,7 +312,7 @@ ImRc ImRestore::search()
 {
     if (!isOpen) return openList();
     Step step;
-    step.end.id = point.id;
+    step.end = point;
     if (const ImRc rc = find(step)) return rc;
     if (!step.sequential.empty()) {
         ImRc rc = isStored ? store(&step) : imNoLogSpace;
@@ -304,7 +326,8 @@ ImRc ImRestore::search()
     place = std::move(step.place);
     hasPlace = true;
     namesAtOnce = std::min(namesAtOnce * 2, largestBatch);
-    if (step.end.phase == Phase::finished && step.end.id) outMsgf(BF_OBJRESTOREVOLLIST_DONE, row.number);
+    if (step.end.phase == Phase::finished && (step.end.id || step.end.isSecond))
+        outMsgf(BF_OBJRESTOREVOLLIST_DONE, row.number);
     return imOk;
 }
 
@@ -400,8 +423,8 @@ ImRc ImRestore::store(const Step* step)
     return imOk;
 }
 
-static ImRc readListed(ImRestoreReader& reader, std::vector<RestoreObject>& rows,
-                       std::vector<ImRestoreBatch::Entry>& objects)
+ImRc ImRestore::readListed(ImRestoreReader& reader, std::vector<RestoreObject>& rows,
+                           std::vector<ImRestoreBatch::Entry>& objects)
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
@@ -461,12 +484,12 @@ ImRc ImRestore::take(const ImRestoreShare& holder, bool mayWait, const std::func
             const Unlocked unlocked(mutex);
             if (const ImRc rc = search()) return rc;
         } else if (isSearched() && unsent.empty() && !list.hasMore()) {
-            return imEnd;
+            return isIncomplete ? imLockConflict : imEnd;
         } else if (isSearched() && !mayWait) {
             batch = nullptr;
             return imOk;
         } else {
-            changed.wait(mutex);
+            (void)changed.waitFor(mutex, 1000); // nobody tells that the client is gone
             continue;
         }
         changed.broadcast();
@@ -491,11 +514,13 @@ ImRc ImRestore::writePoint(tmTxnDesc* txn, const RestorePoint& next)
         if (isGivenUp) return imOk;
     }
     now.lanVolumes = volumeCount;
-    now.restartState1 = 1;
+    now.restartState1 = next.isSecond ? 2 : 1;
+    now.restartState2 = static_cast<std::uint8_t>(next.state);
     now.restartPhase = static_cast<std::uint8_t>(next.phase);
     now.restartId = next.id;
-    const int rc = restoreSessions.update(txn, now, &RestoreSession::restartState1, &RestoreSession::restartPhase,
-                                          &RestoreSession::restartId, &RestoreSession::lanVolumes);
+    const int rc =
+        restoreSessions.update(txn, now, &RestoreSession::restartState1, &RestoreSession::restartState2,
+                               &RestoreSession::restartPhase, &RestoreSession::restartId, &RestoreSession::lanVolumes);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, restoreSessions);
 }
 
@@ -507,6 +532,7 @@ ImRc ImRestore::record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::
     {
         const Locked lock(mutex);
         for (const Batch& batch : batches) batch->isCommitting = true;
+        if (isIncomplete) return imOk; // all will be sent anew
         next = pointWithout(&holder);
     }
     for (const Batch& batch : batches)
@@ -533,6 +559,14 @@ void ImRestore::handBack(const ImRestoreShare& holder)
     }
     if (isLeft && store(nullptr))
         outDiagf(HERE, "Restore %s will send some files twice.", DateTimeStr(row.stamp).c_str());
+}
+
+// Its own files a node has deleted itself. Those of another one may be there in a newer version.
+void ImRestore::miss()
+{
+    if (row.sessionNode == row.node) return;
+    const Locked lock(mutex);
+    isIncomplete = isForgotten = true;
 }
 
 std::uint16_t ImRestore::takeNewVolumes()
@@ -587,6 +621,8 @@ void ImRestoreShare::hasCommitted()
     if (!batches.empty()) batches.erase(batches.begin(), batches.end() - 1);
     restore->changed.broadcast();
 }
+
+void ImRestoreShare::miss() { restore->miss(); }
 
 void ImRestoreShare::forget()
 {

@@ -65,8 +65,10 @@ public:
     std::uint16_t takeNewVolumes(); // sequential ones that it needs, and of which no session's client knows
     // The object stays until the next call. Null: the next call waits for what others may leave to it, so that the
     // session commits what it has sent, and lays down what others may wait for. imEnd: all is sent, by whomever;
-    // imCancelled.
+    // imLockConflict: but for files that another node had and that have gone meanwhile, so that the restore is to begin
+    // anew; imCancelled.
     [[nodiscard]] ImRc next(const ImRestoreObject*& object);
+    void miss(); // the last object is no longer there
 
     // When the transaction commits, everything up to the last object is sent; the second one says that it has.
     void recordIn(tmTxnDesc* txn);

@@ -4,6 +4,7 @@
 #include "command/admadmin.h"
 #include "command/admnames.h"
 #include "db/tm.h"
+#include "inventory/imfs.h"
 #include "inventory/imrestore.h"
 #include "kernel/pattern.h"
 #include "messages/session.h"
@@ -221,8 +222,10 @@ static int SmDoRestoreQry(NodeSession& node, const Verb& verb)
     if (rc) return nodeReasonOf(node, imInternal);
     int told = nodeNotFound;
     for (RestoreSession& restore : found) {
-        const ImRc failed = imFetchRestoreTexts(*node.txn, restore);
-        if (failed == imNotFound) continue;
+        std::string fsName;
+        ImRc failed = imGetFsName(*node.txn, restore.node, restore.fs, fsName);
+        if (!failed) failed = imFetchRestoreTexts(*node.txn, restore);
+        if (failed == imNotFound || failed == imNoFs) continue; // it has ended, or can't go on
         if (failed) return nodeReasonOf(node, failed);
         if (const int reason = sendRestore(node, restore)) return reason;
         told = nodeOk;

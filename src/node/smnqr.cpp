@@ -133,8 +133,8 @@ static int run(NodeSession& node, const RestoreSession& restore)
     const bool isProgressKnown = node.sess.funcMap.has(knowsProgress);
     const bool isNew = restore.stamp.isNone();
     std::unique_ptr<ImRestoreShare> share;
-    const ImRc rc =
-        imRegisterRestore({restore, isProgressKnown, [&sess = node.sess] { return smHasEnded(sess); }}, share);
+    const auto hasEnded = [&sess = node.sess] { return smHasEnded(sess) || !sess.connection->hasPeer(); };
+    const ImRc rc = imRegisterRestore({restore, isProgressKnown, hasEnded}, share);
     if (rc) return reasonOfRegistration(node, rc);
     if (nodeSendProgress(node, share->stamp(), 0) < 0) return nodeSessionLost;
     std::uint32_t objects = 0;

@@ -317,6 +317,7 @@ int RestoreTransfer::run()
             continue;
         }
         const ImRc gone = isAvailable();
+        if (gone == imNotFound) share.miss();
         if (gone == imNotFound || gone == imNotAuthorized) continue;
         int reason = nodeReasonOf(node, gone);
         if (!reason && !group) reason = beginGroup();

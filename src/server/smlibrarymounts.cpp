@@ -114,7 +114,7 @@ static bool DoOpenVol(LibrarySession& session, const Verb& verb)
     const OpNotice notice([&] { (void)sendOpened(session, {}, pvrMgrOk); }); // without a drive: people are asked
     const int rc = server.empty() ? int{pvrMgrRefused} : pvrMgrOpenVol(session.peer(), server, token, open);
     if (!session.isOver() && sendOpened(session, open, rc)) return true;
-    if (!rc) pvrMgrTakeBack(session.peer(), token, isScratch ? server : std::string());
+    if (!rc || rc == pvrMgrCancelled) pvrMgrTakeBack(session.peer(), token, isScratch ? server : std::string());
     return false;
 }
 

@@ -1,6 +1,7 @@
 // What clients ask besides storing and reading: options, other nodes, an administrator's rights, events.
 #include "bitfile/bftables.h"
 #include "db/tm_private.h"
+#include "inventory/imfs.h"
 #include "inventory/imgroups.h"
 #include "inventory/imtables.h"
 #include "kernel/options.h"
@@ -664,10 +665,11 @@ TEST_F(NodeRequests, ClientsFindTheRestoresThatTheyCanTakeUpAgain)
 {
     NodeClient ann = enter({.name = "ANN"}), jane = enter({.name = "ANN", .owner = "jane"});
     EXPECT_EQ(ann.ask(VB_RestoreQry), nodeNotFound);
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+    const std::uint32_t fs = addHome(idOf("ANN"));
+    EXPECT_EQ(commit([fs](tmTxnDesc* txn) {
                   RestoreSession restore;
                   restore.node = restore.sessionNode = idOf("ANN");
-                  restore.fs = 3;
+                  restore.fs = fs;
                   restore.high = "/dir";
                   restore.low = "/file";
                   restore.number = -5;
@@ -683,9 +685,15 @@ TEST_F(NodeRequests, ClientsFindTheRestoresThatTheyCanTakeUpAgain)
     constexpr int filesAndDirectories = 5;
     EXPECT_EQ(
         std::tuple(answer[vb::RestoreResp::node], answer[fsId], answer[sessNum], answer[topDirMode], answer[objType]),
-        std::tuple("ANN", 3, static_cast<std::uint32_t>(-5), 2, filesAndDirectories));
+        std::tuple("ANN", fs, static_cast<std::uint32_t>(-5), 2, filesAndDirectories));
     constexpr std::size_t areaBegins = 65;
     const std::string_view area(reinterpret_cast<const char*>(answer.bytes().data()) + areaBegins + answer[pathOffset],
                                 13);
     EXPECT_EQ(area, std::string_view("\0\4/dir\0\5/file", 13));
+    EXPECT_EQ(commit([fs](tmTxnDesc* txn) {
+                  EXPECT_EQ(imRemoveFs(txn, idOf("ANN"), fs), imOk);
+                  return admOk;
+              }),
+              admOk);
+    EXPECT_EQ(ann.ask(VB_RestoreQry), nodeNotFound) << "it could not go on";
 }

@@ -8,6 +8,7 @@
 #include "messages/session.h"
 #include "messages/storage.h"
 #include "node/nodefixture.h"
+#include "platform/clock.h"
 #include "platform/pointcontrol.h"
 #include "process/process.h"
 #include "support/objects.h"
@@ -540,4 +541,50 @@ TEST_F(NodeRestores, OfAnotherNodeHoldUpNothing)
     RestoreClient again(server.connect(), true, "BOB");
     EXPECT_EQ(again.restore(request(bob.stamp)), nodeOk);
     EXPECT_EQ(again.results.size(), 3u);
+
+    addVolume("backuppool");
+    EXPECT_EQ(backUp({"/a", "/b", "/c"}, 100), nodeOk);
+    EXPECT_EQ(again.restore(request(), 0), -1);
+    command("update copygroup standard standard standard verexists=1");
+    command("activate policyset standard standard");
+    EXPECT_EQ(backUp({"/a", "/b", "/c"}, 0), nodeOk);
+    command("expire inventory");
+    EXPECT_TRUE(untilTrue([] { return !procIsRunning("Expiration"); }));
+    EXPECT_TRUE(again.confirm());
+    EXPECT_EQ(again.goOn(), nodeWriteFailed) << "there are newer ones";
+    again.results.clear();
+    EXPECT_EQ(again.restore(request(again.stamp)), nodeOk);
+    EXPECT_EQ(again.results.size(), 3u);
+}
+
+TEST_F(NodeRestores, ToAPointInTimeBringWhatBecomesActiveOrInactiveMeanwhile)
+{
+    using namespace vb::BackDel;
+    command("update node ann backdelete=yes");
+    constexpr std::size_t count = 600; // more than are found at once
+    for (const bool isBrokenOff : {false, true}) {
+        for (std::size_t i = 0; i < count; i++) file("/" + std::to_string(i));
+        const Date then = LatestDate();
+        clockJump(1);
+        std::vector<std::uint64_t> newer;
+        for (std::size_t i = 0; i < count; i += 2) newer.push_back(file("/" + std::to_string(i)));
+        const auto wanted = [&](Date stamp) { return request(stamp).set(vb::NoQueryRestore::pitDate, then); };
+        RestoreClient first(server.connect()), second(server.connect());
+        EXPECT_EQ(first.restore(wanted({}), 0), -1);
+        if (isBrokenOff) first.leave();
+        EXPECT_TRUE(!isBrokenOff || isInterrupted());
+        NodeClient ann = enter({.name = "ANN"});
+        VerbBuilder gone(VB_BackDel);
+        gone.set(fsId, fs).set(objType, 1).set(hl, "/dir").set(copyGroupId, 1);
+        for (std::size_t i = 1; i < count; i += 2) EXPECT_EQ(ann.change(gone.set(ll, "/" + std::to_string(i))), nodeOk);
+        for (const std::uint64_t id : newer)
+            EXPECT_EQ(
+                ann.change(VerbBuilder(VB_ObjectDel).set(vb::ObjectDel::repository, 11).set(vb::ObjectDel::objId, id)),
+                nodeOk);
+        EXPECT_TRUE(isBrokenOff || first.confirm());
+        EXPECT_EQ(isBrokenOff ? second.restore(wanted(first.stamp)) : first.goOn(), nodeOk);
+        EXPECT_EQ((isBrokenOff ? second : first).results.size(), count);
+        clockJump(1);
+    }
+    clockJump(-4);
 }
