@@ -385,6 +385,16 @@ BfRc BfMover::State::listFiles(Made& one, std::vector<AggregatedFile>& files) co
     return bfOk;
 }
 
+// No copy has all of the file, as far as anybody knows, but clients get it from several, or will when these are back.
+static bool isInPieces(tmTxnDesc* txn, BfTrial& trial, const AggregatedFile& file)
+{
+    const BfRc rc = trial.find(file.file, true); // marks what is damaged
+    std::vector<BfCopy> copies;
+    const auto isAny = [](const BfCopy&) { return true; };
+    return rc != bfDamaged && rc != bfNotFound &&
+           (bfFindCommitted(txn, file.aggregate, copies, false) || !hasGoodCopy(copies, isAny));
+}
+
 // Nothing is given up because of what others in the aggregate have lost; also a copy with a mark gives most of them.
 // Damage where files were deleted is none.
 BfRc BfMover::State::findReadable(Made& one) const
@@ -396,7 +406,7 @@ BfRc BfMover::State::findReadable(Made& one) const
         return order.lost ? BfIsSource(txn, copy, *order.lost) || (isOwn && !BfLiesOnLost(copy, *order.lost)) : isOwn;
     });
     BfRc answer = bfDamaged;
-    bool isInPieces = false; // clients still get a file from several copies of the aggregate, which must stay for that
+    bool needsAll = false; // copies of the aggregate, which must stay for that
     for (const AggregatedFile& file : files) {
         BfCandidate good;
         const BfRc rc = trial.find(file.file, good);
@@ -405,8 +415,8 @@ BfRc BfMover::State::findReadable(Made& one) const
         if (rc == bfNotFound && BfMayStayBehind(txn, one.from, *order.lost, file)) continue;
         if (rc && rc != bfDamaged && rc != bfNotFound) answer = rc;
         if (rc) {
-            const bool mayBe = rc == bfDamaged && one.copies > 1 && !mayStay();
-            isInPieces = isInPieces || (mayBe && !trial.find(file.file, good, true));
+            const bool mayNeed = rc == bfDamaged && one.copies > 1 && !mayStay();
+            needsAll = needsAll || (mayNeed && isInPieces(txn, trial, file));
             one.unread.push_back(file);
             one.staying.insert(file.file);
             continue;
@@ -418,7 +428,7 @@ BfRc BfMover::State::findReadable(Made& one) const
         one.files.push_back(file);
         one.parts.back().ranges.push_back({good.place.offset, good.place.length});
     }
-    const bool canGo = one.staying.empty() || (!isInPieces && maySplit(one, answer));
+    const bool canGo = one.staying.empty() || maySplit(one, needsAll ? bfUnavailable : answer);
     return canGo && !one.files.empty() ? bfOk : answer;
 }
 

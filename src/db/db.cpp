@@ -225,7 +225,6 @@ static int openWhole(const std::function<bool()>& restore)
     try {
         return open(restore);
     } catch (const DbPageLost& lost) {
-        bufFullFlush(); // a dump takes the other pages as they lie on the volumes
         dbTellNeeded(lost.page);
     } catch (const LogLost&) { // has been told
     } catch (const LogicError& error) {

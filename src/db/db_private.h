@@ -183,7 +183,6 @@ struct dbTxnDesc final : tmParticipant {
         std::uint64_t lastLeaf = 0;
     } removed;
     logLsn undoNextLsn = 0;         // at a restart: the next record to take back
-    logLsn lacksPageAt = 0;         // one that cannot be, or a newer one: the next restart begins with it
     logLsn takenBackLsn = 0;        // the deletion of an update, which has been taken back with its insertion
     std::vector<logLsn> savePoints; // where each open save point or nested action began
     struct ObjectChange {

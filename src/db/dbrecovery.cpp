@@ -3,9 +3,6 @@
 //
 // The log is read from the last checkpoint on to learn which pages and transactions matter, then from the oldest change
 // that a page may lack.
-//
-// When a page is lost that this needs, the start is refused. The others are brought up to date before, as far as that
-// can be done: perhaps nothing is left but to dump them. The next start goes on from there.
 #include <algorithm>
 #include <map>
 #include <set>
@@ -44,7 +41,6 @@ public:
     void freePages();
     void undoStructure();
     void undo();
-    void demandAll() const; // throws DbPageLost
 
 private:
     OpenTxn& open(const Tsn& tsn, logLsn lsn);
@@ -53,13 +49,11 @@ private:
     void noteOpenTxn(const DbLogRecord& record);
     void noteDealloc(const DbLogRecord& record);
     void redo(const DbLogRecord& record);
-    bool undo(dbTxnDesc& txn, DbLogRecord record, TbUndo& rows);
     void prefetch();
 
     std::map<Tsn, OpenTxn> txns;
     std::unordered_map<PageAddr, logLsn> pages; // that may lack changes, and from which record on
     std::set<PageAddr> lost;                    // no volume has a good copy; a later record may tell the whole page
-    bool hasOldPage = false;                    // one of these can be read, and must not be changed
 };
 } // namespace
 
@@ -202,9 +196,7 @@ void Recovery::redo(const DbLogRecord& record)
         wanted->second = page.lsn() + 1;
         return;
     }
-    if (dbRedoOnPage(record, page)) return;
-    lost.insert(record.page); // an old copy has been put in its place
-    hasOldPage = true;
+    if (!dbRedoOnPage(record, page)) lost.insert(record.page); // an old copy has been put in its place
 }
 
 // In the order of the volumes, as many as the buffer pool takes.
@@ -226,11 +218,6 @@ void Recovery::redo(logLsn head)
     from = std::max(from, logGetTruncLsn()); // a page can be listed from a little before its first change on
     prefetch();
     forEachRecord(from, head, [&](const DbLogRecord& record) { redo(record); });
-    if (hasOldPage) demandAll();
-}
-
-void Recovery::demandAll() const
-{
     if (!lost.empty()) throw DbPageLost(*lost.begin());
 }
 
@@ -267,34 +254,13 @@ void Recovery::undoStructure()
     for (auto& [tsn, opened] : txns) undoStructureOf(*opened.txn);
 }
 
-// Rows and bits can be taken back again and again. So a transaction that lacks a page goes on with them, and the next
-// start does it all once more. False: the next start has to go on with something else, and all that came before it.
-bool Recovery::undo(dbTxnDesc& txn, DbLogRecord record, TbUndo& rows)
-{
-    static constexpr DbAction repeatable[] = {actExtInsert, actExtDelete, actSetRange, actResetRange};
-    const bool canRepeat = std::count(std::begin(repeatable), std::end(repeatable), record.action) > 0;
-    try {
-        if (rows.add(txn, record)) return true;
-        rows.finish();
-        if (txn.lacksPageAt != 0 && !canRepeat) return false;
-        if (txn.lacksPageAt != 0) record.prevLsn = txn.lacksPageAt;
-        dbActions[record.action].undo(txn, record);
-        return true;
-    } catch (const DbPageLost& page) {
-        rows.finish();
-        lost.insert(page.page);
-        if (txn.lacksPageAt == 0) txn.lacksPageAt = record.lsn;
-        return canRepeat;
-    }
-}
-
 // The newest change of all first, as if the transactions had all been rolled back together; but changes of rows wait
 // for each other.
 void Recovery::undo()
 {
     outMsgf(DB_LOG_UNDO_PASS);
     const LogReadBack readsAhead;
-    TbUndo rows(lost);
+    TbUndo rows;
     LogRecord logged;
     std::vector<std::byte> converted;
     while (!txns.empty()) {
@@ -304,7 +270,7 @@ void Recovery::undo()
         dbTxnDesc& txn = *next->second.txn;
         if (txn.undoNextLsn == 0) {
             rows.finish();
-            if (txn.lacksPageAt == 0) dbWriteEnd(txn);
+            dbWriteEnd(txn);
             txns.erase(next);
             continue;
         }
@@ -312,9 +278,12 @@ void Recovery::undo()
         if (dbReadLogRecord(txn, txn.undoNextLsn, logged) != 0 || !record.parse(logged, converted))
             logGiveUp("the change there cannot be taken back", txn.undoNextLsn);
         TRACE(DBTXN, "Undo of %s by %s\n", logLsnToString(record.lsn).c_str(), tmFormatTsn(txn.tsn).c_str());
+        if (record.type == recUpdate && (record.flags & recUndo) && !rows.add(txn, record)) {
+            rows.finish();
+            dbActions[record.action].undo(txn, record);
+        }
         const bool isDone = record.type == recCompensation || record.type == recEndNTA;
-        const bool goesOn = isDone || !(record.flags & recUndo) || undo(txn, record, rows);
-        txn.undoNextLsn = !goesOn ? 0 : isDone ? record.undoNextLsn : record.prevLsn;
+        txn.undoNextLsn = isDone ? record.undoNextLsn : record.prevLsn;
     }
 }
 
@@ -329,7 +298,6 @@ void dbRestartRecovery()
     recovery.freePages();
     recovery.undoStructure();
     recovery.undo();
-    recovery.demandAll();
     DBV->inRecovery = false;
     outMsgf(DB_RESTART_COMPLETE);
 }

@@ -173,26 +173,13 @@ std::vector<const TbUndoBatch::Row*> TbUndoBatch::byLeaf() const
     return sorted;
 }
 
-// One that lacks a page is taken back as far as it can be, and from that place on once more by the next start.
-void TbUndoBatch::takeBack(std::set<PageAddr>& lost)
+void TbUndoBatch::takeBack()
 {
     keepOldest();
-    for (auto& [txn, places] : txns)
-        if (txn->lacksPageAt != 0) places = {txn->lacksPageAt, 0};
     const std::vector<const Row*> sorted = byLeaf();
     for (Rows left = sorted; !left.empty();) {
         (void)POINT("db.undo.leaf");
-        std::size_t done = 0;
-        try {
-            done = left[0]->wasThere ? putIntoLeaf(left) : removeFromLeaf(left);
-        } catch (const DbPageLost& page) {
-            lost.insert(page.page);
-            Places& places = txns.at(left[0]->txn);
-            left[0]->txn->lacksPageAt = places.newest;
-            places.next = 0;
-            while (done < left.size() && areAlike(*left[done], *left[0])) done++;
-        }
-        left = left.subspan(done);
+        left = left.subspan(left[0]->wasThere ? putIntoLeaf(left) : removeFromLeaf(left));
     }
     for (const auto& [txn, places] : txns)
         if (places.next != 0) dbLogUndone(*txn, places.next);
@@ -221,7 +208,7 @@ void TbUndo::begin()
     std::swap(collected, underway);
     const auto work = [this] {
         try {
-            underway.takeBack(lost);
+            underway.takeBack();
         } catch (...) {
             failure = std::current_exception();
         }
@@ -240,7 +227,7 @@ void TbUndo::finish()
 {
     await();
     collected.close();
-    collected.takeBack(lost);
+    collected.takeBack();
 }
 
 TbUndo::~TbUndo()

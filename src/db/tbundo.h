@@ -9,7 +9,6 @@
 #include <exception>
 #include <map>
 #include <memory>
-#include <set>
 #include <vector>
 
 #include "db/db_private.h"
@@ -22,7 +21,7 @@ public:
     void add(dbTxnDesc& txn, const DbLogRecord& record);
     bool isFull() const;
     void close(); // each transaction goes on with the change that is its newest now
-    void takeBack(std::set<PageAddr>& lost);
+    void takeBack();
 
 private:
     struct Row {
@@ -61,7 +60,7 @@ private:
 class TbUndo
 {
 public:
-    explicit TbUndo(std::set<PageAddr>& lost) : lost(lost) {} // pages that it lacks
+    TbUndo() = default;
     ~TbUndo();
     TbUndo(const TbUndo&) = delete;
     TbUndo& operator=(const TbUndo&) = delete;
@@ -74,7 +73,6 @@ private:
     void begin();
     void await();
 
-    std::set<PageAddr>& lost; // only between await() and begin()
     TbUndoBatch collected, underway;
     int thread = -1; // that works on it
     std::exception_ptr failure;

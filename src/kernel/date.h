@@ -26,9 +26,10 @@ Date GmtDate();
 // The same, but it stands still while autumn repeats an hour, and after the clock was set back by less. For whatever is
 // put in order by dates, or compared with them.
 Date LatestDate();
-inline constexpr std::int64_t widestZones =
-    26 * 3600;                // so far apart local times can lie; more comes from a wrong clock
-std::int64_t ServerSeconds(); // since 1970, by the clock that the dates follow; for what is found by its time
+// So far apart local times can lie. More comes from a wrong clock.
+inline constexpr std::int64_t widestZones = 26 * 3600;
+// Since 1970, by the clock that the dates follow; for what is found by its time.
+std::int64_t ServerSeconds();
 bool IsDaylightTime(Date local);
 
 // A storage agent follows the clock of its server: from now on LocalDate and GmtDate are shifted by so much more.

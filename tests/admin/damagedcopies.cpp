@@ -149,6 +149,8 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"DifferentFilesOnEachSide", {backUp, "spoil P 0", "spoil C 2", auditC, auditP, restore, "away C"}},
         Case{"TheSameFileOnBothSides", {backUp, "spoil P 0", "spoil C 0", auditC, auditP, move, "away C"}, {0}},
         Case{"TheSameFileAtOtherPlaces", {backUp, "spoil P 0", "spoil C 0 8", auditC, auditP, restore, move}},
+        Case{"TheOtherPlaceIsAway", {backUp, "spoil P 0", "spoil C 0 8", auditC, auditP, "away C", move, "back C"}},
+        Case{"TheCopyIsWhole", {backUp, "spoil P 0", auditP, move, "away P", "away C"}, {0}},
         Case{"TheCopyIsAway", {backUp, "spoil P 0", "away C", auditP, move, "away P"}, {0}},
         Case{"TheCopyComesBack", {backUp, "spoil P 0", "offsite C", auditP, move, "back C", restore, "away C"}},
         Case{"TheOriginalIsDestroyed",

@@ -538,10 +538,10 @@ TEST_F(LostPages, ASavePointThatNeedsALostPageLeavesOnlyTheAbort)
 }
 
 // The engine stops as by a power failure, with changes that only the log has. A page whose later content is in the log
-// as a whole is not missed. One that is missed keeps no other from being as the log tells it: a dump would take that.
+// as a whole is not missed.
 TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
 {
-    const PageAddr changed = leafOf(1000), freed = leafOf(200), kept = leafOf(1500);
+    const PageAddr changed = leafOf(1000), freed = leafOf(200);
     emptyPool();
     const Bytes old = read("db0", changed);
     {
@@ -552,7 +552,6 @@ TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
     emptyPool();
     dbCheckpointAndWait();
     std::set<std::uint64_t> wanted;
-    PageAddr added;
     filesKeepUnsynced(engine.folder / "journal");
     {
         tmTxn txn(HERE);
@@ -561,24 +560,10 @@ TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
         for (std::uint64_t key = 3000; key < 3300; key++) ASSERT_EQ(insert(txn, key), tbOk); // on new pages
         ASSERT_EQ(txn.end(), tmOk);
         ASSERT_EQ(scan(wanted), tbNotFound);
-        added = leafOf(3200);
     }
-    {
-        tmTxn unfinished(HERE), other(HERE);
-        ASSERT_EQ(remove(unfinished, 1500), tbOk);
-        ASSERT_EQ(insert(unfinished, 1501), tbOk);
-        ASSERT_EQ(insert(other, 8, others), tbOk);
-        ASSERT_EQ(other.end(), tmOk);
-        filesCutPower();
-    }
+    filesCutPower();
     engine.halt();
     filesLoseUnsynced(engine.folder / "journal");
-    const auto isOnVolume = [this](std::uint64_t key, PageAddr page) {
-        const Bytes bytes = read("db0", page);
-        const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-        return text.find(textOf(key).substr(0, 7)) != text.npos; // behind that may be a mark of the volume
-    };
-    EXPECT_FALSE(isOnVolume(3200, added));
 
     damage("db0", freed);
     const Bytes good = damage("db0", changed);
@@ -586,8 +571,6 @@ TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
         if (i == 2) write("db0", changed, old); // from before what the log tells
         const std::string messages = told([&] { EXPECT_NE(startEngine(), 0); });
         EXPECT_EQ(countOf(messages, "it needs page " + std::to_string(changed) + ","), 1) << messages;
-        EXPECT_TRUE(isOnVolume(3200, added)) << messages;
-        EXPECT_TRUE(isOnVolume(1500, kept) && !isOnVolume(1501, kept)) << "what had not committed is there";
     }
     write("db0", changed, good);
     (void)told([&] { engine.start(); });
