@@ -67,6 +67,10 @@ static int openLog(bool isToRead)
 {
     LogRestart& restart = LOGV->restart;
     if (logReadRestart(restart) != 0) return -1;
+    if (isToRead) { // an interrupted change of size leaves what was there before
+        restart.newCapacity = restart.capacity;
+        restart.movePhase = 0;
+    }
     LOGV->truncLsn = LOGV->keptFrom = restart.truncBase;
     if (restart.consumedReset == 0) {
         restart.consumed = restart.truncBase;

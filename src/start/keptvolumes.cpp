@@ -65,14 +65,17 @@ bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>&
 static bool isSame(const VolHistRow& known, const VolHistRow& kept)
 {
     static constexpr std::int64_t quarter = 15 * 60;
-    if (!icHoldsData(known.type)) return false;
+    if (!icHoldsData(known.type) || known.series != kept.series || known.number != kept.number) return false;
     const auto apart = std::abs(static_cast<std::int64_t>(known.time - kept.time));
     return (apart <= widestZones && apart % quarter == 0) ||
            (known.type == VolHistType::remote && kept.type == VolHistType::remote);
 }
 
 // Of a restore before this one it may be called a dump.
-static bool isOfPool(const VolHistRow& kept) { return !icHoldsData(kept.type) || kept.type == VolHistType::dbDump; }
+static bool isOfPool(const VolHistRow& kept)
+{
+    return !icHoldsData(kept.type) || (kept.type == VolHistType::dbDump && kept.sequence == 0);
+}
 
 static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
 {

@@ -212,7 +212,7 @@ MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volu
         if (const MmsRc searched = findRemoteVolume(txn, volume, entry)) return searched;
         const std::string recorded =
             entry.volume.empty() ? row.owner.value_or(admGetServerName()) : entry.location.value_or("");
-        if (recorded != owner && !isNobody(recorded)) return mmsOwnerRefused;
+        if (recorded != owner) return mmsOwnerRefused;
         if (entry.volume.empty()) return found;
         if (isOfFiles(library)) ends.emplace(DevClass{.type = DeviceType::file}, volume);
         return removeRemoteVolume(txn, entry);
