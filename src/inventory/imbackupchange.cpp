@@ -71,7 +71,7 @@ ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t 
     if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
     if (!isOwner(requester, row)) return imWrongOwner;
     if (row.groupId && !(imGetGroupMap(row) & (imDeltaMember | imDeltaLeader))) return imIsGrouped;
-    if (!requester.owner.empty()) {
+    if (!requester.owner.empty() && imGetGroupMap(row) & imPeerLeader) { // its members go with it
         std::unordered_set<std::uint64_t> others;
         bool hangsOnOthers;
         if (const ImRc rc = imHangsOnOthers(txn, row, others, hangsOnOthers)) return rc;

@@ -1,5 +1,7 @@
 // Backups of another server. Their versions come in any order, and stand in the end as if they had been stored here:
 // each was deactivated when the next one was stored, and the last one is active unless its file is gone.
+#include <algorithm>
+
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"
@@ -58,7 +60,7 @@ static ImRc takePlace(tmTxnDesc* txn, Chain& chain, BackupObject& row)
     else if (chain.active && chain.active == chain.same)
         row.deactivated = row.deactivated.value_or(LocalDate()); // only one can stay active
     else if (chain.active) {
-        if (row.deactivated) row.state = ImState::inactive; // its file is gone, or the next version comes yet
+        row.deactivated.reset();
         chain.active->managementClass = row.managementClass;
         return Deactivate(txn, *chain.active, row.inserted, true);
     }
@@ -118,7 +120,6 @@ static ImRc findLeaders(tmTxnDesc* txn, const ImBackupImport& change, bool& areH
     return imOk;
 }
 
-// Then each member that comes later stands alone.
 static bool hasExpired(tmTxnDesc* txn, const ImImportedGroup& group, std::uint64_t member)
 {
     BackupObject leader;
@@ -127,10 +128,29 @@ static bool hasExpired(tmTxnDesc* txn, const ImImportedGroup& group, std::uint64
     return rc ? rc == imNotFound : imHasExpired(leader);
 }
 
+// Whether it goes like the groups to which it belonged: it is in no other one.
+static bool leaveExpired(tmTxnDesc* txn, ImBackupImport& change)
+{
+    std::vector<ImImportedGroup>& groups = change.groups;
+    const auto isGone = [&](const ImImportedGroup& one) { return hasExpired(txn, one, change.backup.id); };
+    const auto keepsIt = [&](const ImImportedGroup& one) {
+        return one.type == ImGroup::peer && one.leader != change.backup.id;
+    };
+    return std::erase_if(groups, isGone) && std::none_of(groups.begin(), groups.end(), keepsIt);
+}
+
+// Also one that has expired: it stays for its deltas.
+static ImRc markBase(tmTxnDesc* txn, std::uint64_t id)
+{
+    BackupObject base;
+    const ImRc rc = ImGetBackupRow(txn, id, base);
+    return rc ? rc : imSetGroupMap(txn, base, rolesOf(base) | imDeltaLeader);
+}
+
 static ImRc joinLeader(tmTxnDesc* txn, const BackupObject& row, ImObject type, const ImImportedGroup& group)
 {
     ImRc rc = imOk;
-    if (group.type == ImGroup::delta) rc = ImMarkDeltaBase(txn, group.leader, false);
+    if (group.type == ImGroup::delta) rc = markBase(txn, group.leader);
     if (group.type == ImGroup::attribute) rc = ImLinkObjAttrPair(txn, {row.node, row.fs, group.leader});
     return rc ? rc : ImSetGroupMembers(txn, {row.node, row.fs, row.id}, type, group.leader, group.type);
 }
@@ -207,7 +227,7 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     if (change.onlyDeactivates) return deactivateKnown(txn, change, *group, chain);
     if (const ImRc rc = findLeaders(txn, change, hasLeaders)) return rc;
     if (!hasLeaders) return giveUp(txn, backup);
-    std::erase_if(change.groups, [&](const ImImportedGroup& one) { return hasExpired(txn, one, backup.id); });
+    const bool goes = leaveExpired(txn, change);
 
     const ImObject type = backup.object.type;
     if (type == ImObject::fileDelta) backup.object.type = ImObject::file;
@@ -219,6 +239,10 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     takeAttributes(row);
     setGroups(change.groups, row);
     if (const ImRc rc = takePlace(txn, chain, row)) return rc;
+    if (goes) { // with the next expiration: it can be the base of a delta
+        row.state = ImState::inactive;
+        row.deactivated = noDate;
+    }
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     for (const ImImportedGroup& one : change.groups)
         if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;

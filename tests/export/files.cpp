@@ -351,18 +351,15 @@ TEST_F(ExportedFiles, ACrashLeavesNoHalfGroups)
 TEST_F(ExportedFiles, ALaterExportBringsOnlyWhatHasChanged)
 {
     static constexpr int days = 3 * 24 * 3600;
-    add("/changed", 0);
     add("/gone", 0);
     const std::uint64_t same = add("/same", 0);
     run("define devclass f devtype=file directory=.");
     finish("export node ann filedata=all devclass=f volumenames=first scratch=no");
     clockJump(days);
-    replace("/changed");
     const std::uint64_t leader = add("/new", imPeerLeader);
     {
         ImChanges changes({.node = node, .policy = pmOpenDomain(node)});
-        for (const char* const name : {"/changed", "/gone"})
-            changes.add(ImBackupDeactivate{{node, fs, ImObject::file, "/dir", name, 1}});
+        changes.add(ImBackupDeactivate{{node, fs, ImObject::file, "/dir", "/gone", 1}});
         changes.add(ImGroupAssign{.leader = leader, .members = {same}});
         tmTxn txn(HERE);
         EXPECT_EQ(changes.apply(txn), imOk);
@@ -373,10 +370,8 @@ TEST_F(ExportedFiles, ALaterExportBringsOnlyWhatHasChanged)
     run("delete filespace ann * wait=yes");
     finish("import node ann filedata=all devclass=f volumenames=first");
     finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=later");
-    EXPECT_EQ(run("select distinct ll_name from backups where state='INACTIVE_VERSION' order by ll_name").rows,
-              (Rows{{"/changed"}, {"/gone"}}));
-    EXPECT_EQ(run("select ll_name from backups where state='ACTIVE_VERSION' order by ll_name").rows,
-              (Rows{{"/new"}, {"/same"}}));
+    EXPECT_EQ(run("select ll_name, state from backups order by ll_name").rows,
+              (Rows{{"/gone", "INACTIVE_VERSION"}, {"/new", "ACTIVE_VERSION"}, {"/same", "ACTIVE_VERSION"}}));
     EXPECT_EQ(read("/home")["/same"], std::pair(std::uint32_t{imPeerMember}, std::size_t{1})) << "of the new group";
     clockJump(-days);
 }

@@ -308,14 +308,13 @@ TEST_F(BackupVersionsTest, WhatCannotBeKeptIsNotStored)
     EXPECT_EQ(count(backupObjects) + count(storedObjects), 0u);
 }
 
-// Whatever came first, each was deactivated when the next one was stored. The first one was still active when it was
-// exported.
+// Whatever came first, each was deactivated when the next one was stored.
 TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
 {
     const auto dateOf = [this](int version) { return AddDays(noon, version); };
     const auto import = [&](const Name& name, int version, int last, bool isActive) {
         ImBackupImport one{insertOf(name, 22), dateOf(version)};
-        if (version && (version < last || !isActive)) one.deactivated = dateOf(version + 1);
+        if (version < last || !isActive) one.deactivated = dateOf(version + 1);
         return one;
     };
     std::vector<int> order{0, 1, 2, 3};
@@ -385,6 +384,14 @@ TEST_F(BackupVersionsTest, ANewVersionBelongsToItsGroups)
     store({"/dir", "/member"}, noon, 22);
     EXPECT_EQ(rowOf(member.id).state, ImState::inactive);
     EXPECT_EQ(count(expiringObjects), 1u); // the member goes with its group
+
+    ImBackupInsert own = insertOf({"/dir", "/file"}, 22, ImObject::fileDelta);
+    own.group = {ImGroup::delta, base.id};
+    own.owner = "JOE";
+    EXPECT_EQ(change(noon, {own}), imOk);
+    ImChanges deletion({.node = node, .owner = own.owner, .policy = policy, .date = noon});
+    deletion.add(ImBackupDelete{own.id});
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { return deletion.apply(txn); }), imOk) << "nothing of others goes with it";
 }
 
 TEST_F(BackupVersionsTest, ImportedMembersWaitForTheirLeaders)
@@ -411,7 +418,10 @@ TEST_F(BackupVersionsTest, ImportedMembersWaitForTheirLeaders)
     EXPECT_EQ(count(groupMembers), 3u);
     EXPECT_EQ(count(unresolvedObjects), 0u);
     EXPECT_EQ(count(expiringObjects), 2u); // members of peer groups go with these
-    EXPECT_EQ(imGetGroupMap(rowOf(import("/left", {{ImGroup::peer, 9999, 80}}))), 0u);
+    const std::uint64_t left = import("/left", {{ImGroup::peer, 9999, 80}});
+    EXPECT_FALSE(imIsKept(rowOf(left))) << "its group has gone";
+    EXPECT_TRUE(imIsKept(rowOf(import("/left", {{ImGroup::delta, left, 81}}))));
+    EXPECT_EQ(imGetGroupMap(rowOf(left)), imDeltaLeader) << "it stays for that";
     const std::size_t rows = count(storedObjects);
     import("/lost", {{ ImGroup::delta, 9999, 79 }});
     EXPECT_EQ(count(storedObjects), rows);
