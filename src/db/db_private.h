@@ -375,7 +375,7 @@ std::uint64_t dbFreePages(); // without those that temporary tables keep others 
 std::uint64_t dbOwedPages();           // or more, as long as free ones abound
 std::uint64_t dbCountOwedPages();      // exactly; looks at every transaction
 [[nodiscard]] bool dbHasUnowedPages(); // false: the database is full; rows may leave, but take no more room than before
-// For a row or a split, when the database is full: who deletes more rows than he inserts may have that.
+// For a row or a split, when the database is full: who deletes rows may have that, and for each put two others.
 [[nodiscard]] bool dbLendPages(const dbTxnDesc& txn, bool isForSplit);
 void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // about to happen; the leaf is latched
 void dbNoteLeafSplit();

@@ -102,9 +102,10 @@ bool dbHasUnowedPages()
     return has;
 }
 
+// A version that is put aside leaves one row and comes back as two: its own, and the one by which it expires.
 bool dbLendPages(const dbTxnDesc& txn, bool isForSplit)
 {
-    if (txn.removed.rows <= txn.insertedRows) return false;
+    if (2 * txn.removed.rows <= txn.insertedRows) return false;
     const bool isOwnGap = !isForSplit && removingTxns == 1;
     return isOwnGap || (lent += pagesOfRow) <= forRemoving;
 }

@@ -83,6 +83,19 @@ TEST_F(FullDatabase, AllRowsCanBeDeletedAndComeBack)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
+// As a version that its client puts aside.
+TEST_F(FullDatabase, ARowCanBeExchangedForTwo)
+{
+    tmTxn txn(HERE);
+    for (std::uint32_t group = 1; group <= 20; group++) {
+        ASSERT_EQ(rows.remove(txn, {group, 0}), tbOk);
+        ASSERT_EQ(rows.insert(txn, {group, 1, std::string(250, 'i')}), tbOk);
+        ASSERT_EQ(rows.insert(txn, {group, 2, "entry"}), tbOk);
+    }
+    EXPECT_EQ(txn.end(), tmOk);
+    EXPECT_EQ(dbVerify(nullptr), 0);
+}
+
 TEST_F(FullDatabase, TheRoomOfDeletedRowsIsFreeAfterTheCommit)
 {
     const std::uint32_t taken = dbGetUsage().pagesInUse;
