@@ -227,12 +227,13 @@ static ImRc findActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& a
 }
 
 // What is stored now is the newest version, whatever the dates say: that of the active one can come from a server
-// further east. One that lies further ahead comes from a wrong clock.
+// further east. One that lies further ahead comes from a wrong clock. The new version still gets a date of its own, by
+// which imports tell whether they know it.
 static void putBehind(BackupObject& active, BackupObject& row)
 {
     if (active.inserted <= row.inserted) return;
     if (SecondsFromTo(row.inserted, active.inserted) <= widestZones)
-        row.inserted = active.inserted;
+        row.inserted = AddSeconds(active.inserted, 1);
     else
         active.inserted = row.inserted;
 }

@@ -53,27 +53,31 @@ Date GmtDate() { return fromCalendar(ServerSeconds()); }
 std::int64_t ServerSeconds() { return clockSeconds() + gmtOffset; }
 
 static constexpr std::int64_t hour = 3600;
-static std::atomic<std::int64_t> latest{INT64_MIN}; // by the calendar
+// While there has been a later date, only every sixtieth second counts: what is stored in different minutes has
+// different dates, by which imports tell it apart, and the clock catches up soon. This is in sixtieths, less the passed
+// seconds.
+static constexpr std::int64_t slowness = 60;
+static std::atomic<std::int64_t> latest{INT64_MIN};
 
-static void noteLatest(std::int64_t seconds)
+static void noteLatest(std::int64_t calendar, std::int64_t passed)
 {
+    const std::int64_t own = calendar * slowness - passed;
     std::int64_t before = latest;
-    while (before < seconds && !latest.compare_exchange_weak(before, seconds)) continue;
+    while (before < own && !latest.compare_exchange_weak(before, own)) continue;
 }
 
 Date LocalDate()
 {
     const Date now = TimeToDate(clockSeconds() + localOffset);
-    noteLatest(calendarSeconds(now));
+    noteLatest(calendarSeconds(now), clockPassedSeconds());
     return now;
 }
 
 // The hour that autumn repeats may have begun before this process did.
 static bool noteLastHours()
 {
-    static constexpr std::int64_t step = 60;
-    const std::int64_t now = clockSeconds() + localOffset;
-    for (std::int64_t then = now - 2 * hour; then < now; then += step) noteLatest(calendarSeconds(TimeToDate(then)));
+    const std::int64_t now = clockSeconds() + localOffset, passed = clockPassedSeconds();
+    for (std::int64_t ago = 2 * hour; ago > 0; ago--) noteLatest(calendarSeconds(TimeToDate(now - ago)), passed - ago);
     return true;
 }
 
@@ -81,9 +85,10 @@ Date LatestDate()
 {
     [[maybe_unused]] static const bool areNoted = noteLastHours();
     const Date now = LocalDate();
-    const std::int64_t seconds = calendarSeconds(now), last = latest;
+    const std::int64_t seconds = calendarSeconds(now), passed = clockPassedSeconds(),
+                       last = (latest + passed) / slowness;
     if (last <= seconds + hour) return fromCalendar(last);
-    latest = seconds; // it comes from a clock that was wrong
+    latest = seconds * slowness - passed; // it comes from a clock that was wrong
     return now;
 }
 

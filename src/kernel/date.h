@@ -23,8 +23,8 @@ inline constexpr Date foreverDate{255, 255, 255, 255, 255, 255};
 
 Date LocalDate(); // now, by this machine's clock and the offsets below
 Date GmtDate();
-// The same, but it stands still while autumn repeats an hour, and after the clock was set back by less. For whatever is
-// put in order by dates, or compared with them.
+// The same, but it never goes back: while autumn repeats an hour, and after the clock was set back by less, it goes on
+// slowly. For whatever is put in order by dates, or compared with them.
 Date LatestDate();
 // So far apart local times can lie. More comes from a wrong clock.
 inline constexpr std::int64_t widestZones = 26 * 3600;

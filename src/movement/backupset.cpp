@@ -159,9 +159,13 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     const bool isWhole = since.isNone();
     ImBackupsWanted old = wanted;
     old.state = ImState::inactive;
+    std::unordered_set<std::size_t> left; // but files of these names can be there, from before the base, too
     const ImRc rc = isWhole ? imOk : forEach(txn, std::move(old), [&](const BackupObject& row) {
         const Date gone = row.deactivated.value_or(foreverDate);
-        if (row.inserted <= since && since <= gone && gone < until) chosen.push_back({row.id, Chosen::hasGone});
+        const bool wasThere = row.inserted <= since || row.id < base; // the clock can have been set back since
+        if (!wasThere || gone < since || gone >= until) return imOk;
+        chosen.push_back({row.id, Chosen::hasGone});
+        left.insert(nameOf(row));
         return imOk;
     });
     if (rc) return rc;
@@ -169,7 +173,8 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     wanted.pointInTime = request.pointInTime;
     BfOrders orders;
     return forEach(txn, std::move(wanted), [&](const BackupObject& row) {
-        if (row.inserted < since && (!base || row.id < base)) return imOk; // the clock can have been set back since
+        const bool isNew = row.inserted >= since || (base && row.id >= base);
+        if (!isNew && !left.contains(nameOf(row))) return imOk;
         Chosen one{.id = row.id, .name = nameOf(row)};
         const ImRc failure = imGetRtrvOrder(txn, one.id, one.order, &orders);
         chosen.push_back(one);

@@ -453,6 +453,7 @@ static void CsScheduleManagerThread()
 {
     outMsgf(CS_MGR_STARTING);
     CsGeneratePendingTable();
+    if (admCheckServerDate()) CsGeneratePendingTable(LocalDate()); // what has ended by now can't be yet to come
     if (csStartPrompter()) outMsgf(CS_PROMPT_NOT_STARTED, -1);
     Date lastDeletion{};
     std::uint64_t lastChange = 0;

@@ -136,7 +136,7 @@ protected:
 TEST_F(BackupVersionsTest, ANewVersionTakesThePlaceOfTheActiveOne)
 {
     const Name name{"/dir", "/file"};
-    const Date later = AddSeconds(noon, 60), latest = AddSeconds(noon, 120);
+    const Date later = AddSeconds(noon, 60), behind = AddSeconds(later, 1), latest = AddSeconds(noon, 120);
     const std::uint64_t first = store(name, noon), second = store(name, later);
     const BackupObject old = rowOf(first);
     EXPECT_EQ(old.deactivated, later);
@@ -148,12 +148,12 @@ TEST_F(BackupVersionsTest, ANewVersionTakesThePlaceOfTheActiveOne)
     EXPECT_EQ(read(), (Files{{name,
                               {{first, noon, Kept::marked, 20},
                                {second, later, Kept::marked, 20},
-                               {east, later, Kept::inactive, 20},
+                               {east, behind, Kept::inactive, 20},
                                {third, latest, Kept::active, 20}}}}));
     const std::uint64_t fourth = store(name, latest, 21);
     EXPECT_EQ(read().at(name), (std::vector<Version>{{first, noon, Kept::marked, 20},
                                                      {second, later, Kept::marked, 20},
-                                                     {east, later, Kept::inactive, 21},
+                                                     {east, behind, Kept::inactive, 21},
                                                      {third, latest, Kept::inactive, 21},
                                                      {fourth, latest, Kept::active, 21}}));
     const std::uint64_t fifth = store(name, AddDays(latest, -300), 21); // the fourth one had a wrong clock
