@@ -272,11 +272,32 @@ public:
     }
     void signOff() { client.send(VB_SignOff); }
 
+    // The server tells its people when each filespace was backed up.
+    enum Backup : std::uint16_t { begins = 8, isComplete = 16 };
+    void note(Backup what)
+    {
+        if (!fsNumber) {
+            VerbBuilder add(VB_FSAdd);
+            add.set(vb::FSAdd::name, fsName).set(vb::FSAdd::fsType, "FOLDER").set(vb::FSAdd::dirDelimiter, '/');
+            change(std::move(add));
+            need(findFs(), "find the new filespace");
+        }
+        VerbBuilder update(VB_FSUpd);
+        change(std::move(update.set(vb::FSUpd::fsId, fsNumber).set(vb::FSUpd::updateFlags, what)));
+    }
+
     static constexpr std::size_t mostIds = 4000;
     std::uint64_t bytes = 0;
 
 private:
     void ask(VerbBuilder question) { needSession(client.send(VB_BeginTxn) && client.send(std::move(question))); }
+    void change(VerbBuilder filespace)
+    {
+        ask(std::move(filespace));
+        const int reason = client.endTxn();
+        needSession(reason >= 0);
+        needAccepted(reason, "the filespace");
+    }
     Verb hear()
     {
         const Verb answer = client.receive();
@@ -293,15 +314,6 @@ private:
     }
     void beginTxn()
     {
-        if (!fsNumber && !findFs()) {
-            VerbBuilder add(VB_FSAdd);
-            add.set(vb::FSAdd::name, fsName).set(vb::FSAdd::fsType, "FOLDER").set(vb::FSAdd::dirDelimiter, '/');
-            ask(std::move(add));
-            const int reason = client.endTxn();
-            needSession(reason >= 0);
-            needAccepted(reason, "the filespace");
-            need(findFs(), "find the new filespace");
-        }
         VerbBuilder begin(VB_BeginTxn);
         if (!inTxn) needSession(SmSendVerb(client.sess, begin) == 0);
     }
@@ -359,6 +371,7 @@ bool canComeBack(std::uint32_t mode) // sockets and devices belong to who has ma
 std::size_t backUp(BackupClient& client, const std::string& folder)
 {
     std::map<std::string, Stored> old = client.query();
+    client.note(BackupClient::begins);
     std::size_t sent = 0;
     for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
         const std::string name = entry.path().string().substr(folder.size());
@@ -376,6 +389,7 @@ std::size_t backUp(BackupClient& client, const std::string& folder)
     for (const auto& [name, stored] : old) client.forget(name, Attributes::of(stored.attributes));
     client.endTxn();
     client.awaitAnswer();
+    client.note(BackupClient::isComplete);
     return sent;
 }
 

@@ -36,6 +36,9 @@
 // These change only the record. A password is kept in capitals, as all are compared; an empty one: none.
 [[nodiscard]] AdmAnswer admPutPassword(Node& node, std::string_view password); // admBadPassword
 [[nodiscard]] AdmAnswer admPutPassword(Administrator& admin, std::string_view password);
+// The same for a node that is locked for a change. Whoever has come with it, and still has its password, gets the new
+// one, too: the old one would go on opening all that the node has stored.
+[[nodiscard]] AdmAnswer admChangePassword(tmTxnDesc* txn, Node& node, std::string_view password);
 [[nodiscard]] AdmAnswer admPutDomain(tmTxnDesc* txn, Node& node,
                                      std::string_view domain); // admNoDomain, admNoPolicySet
 
@@ -274,6 +277,8 @@ private:
     std::map<std::string, int, std::less<>> uses GUARDED_BY(latch);
     std::set<std::string, std::less<>> reserved GUARDED_BY(latch);
 };
+// Administrators whose only authority is that over this node.
+std::vector<Directory<AdminEntry>::Pointer> admOwnersOnly(std::uint32_t nodeId);
 extern Directory<Node> nodeDirectory;
 extern Directory<AdminEntry> adminDirectory;
 extern Directory<ServerEntry> serverDirectory;

@@ -228,10 +228,41 @@ AdmAnswer SetNodeConv(std::string_view name, std::uint16_t state)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
+std::vector<Directory<AdminEntry>::Pointer> admOwnersOnly(std::uint32_t nodeId)
+{
+    std::vector<Directory<AdminEntry>::Pointer> owners = adminDirectory.all();
+    std::erase_if(owners, [nodeId](const auto& admin) {
+        const bool isMore = admin->isSystem || admin->isOperator || admin->isAnalyst || !admin->policy.isEmpty() ||
+                            !admin->storage.isEmpty();
+        return isMore || admin->nodes.size() != 1 || !admin->nodes.contains(nodeId);
+    });
+    return owners;
+}
+
+template <typename Row> static bool hasPassword(const Row& row, std::string_view wanted)
+{
+    AdmSecret own;
+    return !AdmDecryptPassword({row.password, row.cipher}, row.id, own.text) &&
+           equalSecrets(std::as_bytes(std::span(own.text)), std::as_bytes(std::span(wanted)));
+}
+
+AdmAnswer admChangePassword(tmTxnDesc* txn, Node& node, std::string_view password)
+{
+    AdmSecret before;
+    const bool isKnown =
+        !AdmDecryptPassword({node.password, node.cipher}, node.id, before.text) && !before.text.empty();
+    if (const AdmAnswer answer = admPutPassword(node, password)) return answer;
+    if (!isKnown) return admOk;
+    for (const auto& owner : admOwnersOnly(node.id))
+        if (hasPassword(*owner, before.text))
+            if (const AdmAnswer answer = admSetAdminPassword(txn, owner->name, password)) return answer;
+    return admOk;
+}
+
 AdmAnswer admSetNodePassword(tmTxnDesc* txn, std::string_view name, std::string_view password)
 {
     if (password.empty()) return admBadPassword;
-    const auto change = [password](Node& node) { return admPutPassword(node, password); };
+    const auto change = [txn, password](Node& node) { return admChangePassword(txn, node, password); };
     return changeNode(txn, name, change, &Node::password, &Node::cipher, &Node::passwordDate, &Node::badPasswords);
 }
 

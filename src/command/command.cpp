@@ -16,6 +16,7 @@
 #include "command/unasked.h"
 #include "kernel/admavail.h"
 #include "kernel/check.h"
+#include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -25,6 +26,7 @@
 #include "messages/schedule.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
+#include "output/stream.h"
 
 static constexpr AdmCommandRow ownCommands[] = {
     {"HALT", AdmHalt}, {"HELP", AdmHelp}, {"COMMIT", AdmCommit}, {"ROLLBACK", AdmRollback}};
@@ -278,6 +280,8 @@ static AdmRc checkDate(const admCmdDesc& cmd)
     if (admCheckServerDate()) return RC_OK;       // somebody has set the clock right
     if (cmd.name == "ROLLBACK") return RC_NOAUTH; // clients give it by themselves
     outTextf(cmd.out, ADM_BAD_DATE);
+    outPrintf(cmd.out, "The server's date is %s. When it was right last, it was %s.~", DateTimeStr(LocalDate()).c_str(),
+              DateTimeStr(admGetNotedDate()).c_str());
     outTextf(cmd.out, ADM_DATE_CHECK_RESTRICTION, cmd.name, cmd.administrator);
     return RC_NOAUTH;
 }

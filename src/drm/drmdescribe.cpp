@@ -147,8 +147,11 @@ DrmPrRc drmPrRequiredVolumes(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
 }
 
 // As the device configuration file has them.
-DrmPrRc drmPrRequiredDevices(DrmPlan& plan, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrRequiredDevices(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
 {
+    if (const DrmPrRc rc = drmPrCollectStgPools(plan, txn, PoolType::primary)) return rc;
+    for (const DrmPrPool& pool : plan.primaryPools)
+        if (pool.classId && !pool.isRemote) plan.classes.insert(pool.className); // they are restored there, too
     body = outGetMsgText(DRM_REC_DEVS_REQ_001);
     for (const std::string& name : plan.classes) {
         const DevClassPointer devClass = pvrFindDevClass(name);

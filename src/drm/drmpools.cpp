@@ -157,9 +157,8 @@ DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
-DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
-    if (const DrmPrRc rc = drmPrCollectStgPools(plan, txn, PoolType::primary)) return rc;
     body = outGetMsgText(DRM_PRVOLS_DEST_001) + outGetMsgText(DRM_PRVOLS_DEST_002);
     for (const DrmPrPool& pool : plan.primaryPools)
         for (const DrmPrVolume& volume : pool.onsite) {

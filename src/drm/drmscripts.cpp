@@ -191,6 +191,9 @@ static std::string makeDirectories()
     std::string text = outGetMsgText(DRM_SCR_DISASTER_MODE_019);
     for (const DevClassPointer& one : pvrAllDevClasses())
         for (const std::string& directory : one->directories) text += "mkdir -p " + drmPrQuote(directory) + "\n";
+    for (const auto& files : {options.volumeHistoryFiles.get(), options.deviceConfigFiles.get()}) // all get copies
+        for (const std::string& file : files)
+            text += "mkdir -p \"$(dirname " + drmPrQuote(psInInstance(file)) + ")\"\n";
     return text + "\n";
 }
 
@@ -229,7 +232,9 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
     body = outGetMsgText(DRM_SCR_NORMAL_MODE_001) + outGetMsgText(DRM_SCR_NORMAL_MODE_002) +
            outGetMsgText(DRM_SCR_NORMAL_MODE_003) + makeHead(plan) + steps + checkIdle() +
            outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + " || rc=1\n\n" +
-           run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) +
-           wakeSchedules() + end("");
+           "if [ ! -e \"$home\"volumes.defined ]; then\n" + run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) +
+           "[ $rc != 0 ] || touch \"$home\"volumes.defined\nfi\n\n" +
+           run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + wakeSchedules() +
+           end("[ $rc != 0 ] || rm -f \"$home\"volumes.defined\n");
     return drmPrOk;
 }

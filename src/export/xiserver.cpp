@@ -148,7 +148,8 @@ XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::
     if (const XiRc rc = receive(XiType::filespaceAnswer, received)) return rc;
     if (!xiFilespaceAnswers.get(received, xiVersion, answer)) return xiProtocol;
     tmTxn txn(HERE);
-    const ExportFilespace noted{parms.identifier, node, row.name, answer.nameOnTarget, xiPlaceOf(row.node, row.id)};
+    const ExportFilespace noted{parms.identifier, node, row.name, xiNoteName(row.name, answer.nameOnTarget),
+                                xiPlaceOf(row.node, row.id)};
     int rc = txn ? exportFilespaces.insert(txn, noted) : tbNoMemory;
     if (rc == tbExists) rc = exportFilespaces.replace(txn, noted);
     if (rc) outMsgf(DIAG_TB_INSERT, HERE, rc, exportFilespaces.name);

@@ -8,6 +8,7 @@
 #include "command/command.h"
 #include "db/table.h"
 #include "export/xi.h"
+#include "kernel/unicode.h"
 
 enum class XiState : std::uint8_t { // fixed: stored
     defined = 1,                    // by its command; the process has not begun to work
@@ -43,12 +44,22 @@ extern const Table<ExportSession> exportSessions;
 
 struct ExportFilespace { // that the export has reached
     std::string identifier{}, node{}, name{};
-    std::string nameOnTarget{};
+    std::string nameOnTarget{}; // see xiNoteName
     std::uint64_t place = 0; // see xiPlaceOf; 0: an earlier release has not noted it
 };
 // The numbers of a filespace and its node, by which it is known again: another one can have got these names since.
 inline std::uint64_t xiPlaceOf(std::uint32_t node, std::uint32_t fs) { return std::uint64_t{node} << 32 | fs; }
 extern const Table<ExportFilespace> exportFilespaces;
+// Two long names have no room in a row. The tag alone, which is no name, stands for the same one; an empty one:
+// refused.
+inline std::string xiNoteName(const std::string& name, const std::string& onTarget)
+{
+    return onTarget == name ? std::string(unicodeTag) : onTarget;
+}
+inline std::string xiNotedName(const ExportFilespace& row)
+{
+    return row.nameOnTarget == unicodeTag ? row.name : row.nameOnTarget;
+}
 
 struct ExportObject { // chosen for the export, in its order
     std::string identifier{};

@@ -228,9 +228,11 @@ void PoolRestore::tellSum(const MoveFigures& sum) const
 void PoolRestore::ended(BfRc result)
 {
     const MoveFigures sum = figures();
-    BfVolumes left = isPreview ? plan.unrestorable() : removeVolumes();
+    BfVolumes left = isPreview ? BfVolumes() : removeVolumes();
     if (!isPreview && !isOfVolumes) addDamaged(left);
     const bool hasTriedAll = !result || result == bfUnavailable;
+    // Otherwise the copies can be there, and only the pool has no room or no device.
+    if (isPreview || result) left = plan.unrestorable();
     const tmTxn txn(HERE);
     for (const std::uint32_t volume : left)
         if (txn && hasTriedAll) BfTellVolume(txn, listener(), BF_VOL_NOT_RESTORABLE, volume);

@@ -116,10 +116,10 @@ std::string VolumeRunProcess::text()
     if (isOffsite)
         return outGetMsgText(BF_OFFSITE_RCLMVOL_PROC_STATUS, target().name, now.volume.name, shared.work.pool,
                              static_cast<unsigned>(items), outFmtNumber64(bytes), static_cast<unsigned>(badFiles),
-                             outFmtNumber64(bytes), currentSize());
+                             outFmtNumber64(badBytes), currentSize());
     const auto status = now.reclaims ? BF_RCLMVOL_PROC_STATUS : BF_MIGRVOL_PROC_STATUS;
     return outGetMsgText(status, now.volume.name, shared.work.pool, static_cast<unsigned>(items), outFmtNumber64(bytes),
-                         static_cast<unsigned>(badFiles), outFmtNumber64(bytes), currentSize());
+                         static_cast<unsigned>(badFiles), outFmtNumber64(badBytes), currentSize());
 }
 
 BfMoveOrder VolumeRunProcess::order() const

@@ -17,7 +17,10 @@ int LogFile::open(const std::string& name, unsigned howToOpen)
 File& LogFile::current()
 {
     const unsigned wanted = renewals;
-    if (!file.isOpen() || std::exchange(renewal, wanted) == wanted) return file;
-    if (File next; next.open(file.path(), mode) == 0) file = std::move(next);
+    if (!file.isOpen() || renewal == wanted) return file;
+    if (File next; next.open(file.path(), mode) == 0) { // else the next line tries again
+        file = std::move(next);
+        renewal = wanted;
+    }
     return file;
 }

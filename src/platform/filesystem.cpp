@@ -52,6 +52,11 @@ int fileRemoveInPieces(const std::string& path)
     return error;
 }
 
+bool folderIsWritable(const std::string& folder)
+{
+    return ::faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;
+}
+
 bool fileIsSpecial(const std::string& path)
 {
     struct stat status;

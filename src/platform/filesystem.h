@@ -9,6 +9,7 @@ struct FileSystem {
     std::string name{}; // the folder where it begins
 };
 [[nodiscard]] int fileSystemOf(const std::string& folder, FileSystem& system);
+bool folderIsWritable(const std::string& folder); // for this program's user
 
 // Removes a large file. While a file system frees the room of one, it often keeps everybody from forcing anything to
 // the disk; so this happens in pieces, unless somebody else still has the file.

@@ -48,11 +48,11 @@ static TermReason overdue(const SESSDESC& sess, std::uint64_t nowNs)
     }
 }
 
-// A browser's connection serves one request; none takes that long, but that for all that the server says.
+// A browser's connection serves one request; none takes that long to come, but that for all that the server says.
 static bool isOldBrowser(const SESSDESC& sess, std::uint64_t nowNs)
 {
-    return sess.methodName.starts_with("HTTP") && smSecondsSince(sess.startNs, nowNs) >= idleSeconds() &&
-           smGetWho(sess).kind != SessionKind::remoteConsole;
+    return sess.methodName.starts_with("HTTP") && sess.state == SessState::recvWait &&
+           smSecondsSince(sess.startNs, nowNs) >= idleSeconds() && smGetWho(sess).kind != SessionKind::remoteConsole;
 }
 
 // Consoles only send: when nothing happens here, nobody else finds out that their peer has gone.

@@ -10,11 +10,14 @@
 
 static constexpr std::size_t maximumInsert = 32; // bytes
 
+// Of UTF-8 text, by its first byte.
+static bool beginsCharacter(char c) { return (c & 0xC0) != 0x80; }
+
 static std::string cut(std::string_view text)
 {
     if (text.size() <= maximumInsert) return std::string(text);
     std::size_t end = maximumInsert;
-    while (end > 0 && (text[end] & 0xC0) == 0x80) --end; // no half character
+    while (end > 0 && !beginsCharacter(text[end])) --end;
     return std::string(text.substr(0, end));
 }
 
@@ -120,6 +123,22 @@ struct Window {
 };
 } // namespace
 
+static int charactersIn(std::string_view text)
+{
+    return static_cast<int>(std::count_if(text.begin(), text.end(), beginsCharacter));
+}
+
+static std::string cutCharacters(std::string_view text, int begin, int count)
+{
+    std::string cut;
+    int number = -1;
+    for (const char c : text) {
+        number += beginsCharacter(c);
+        if (number >= begin && number < begin + count) cut += c;
+    }
+    return cut;
+}
+
 static Window windowAround(int textLength, int position, int length)
 {
     constexpr int most = 63;
@@ -132,8 +151,9 @@ static Window windowAround(int textLength, int position, int length)
 
 static void showPlace(outStreamDesc& out, std::string_view statement, const SqlStatus& status)
 {
-    const Window window = windowAround(static_cast<int>(statement.size()), status.position, status.length);
-    std::string ruler(window.width, '.'), shown(statement.substr(window.begin, window.width));
+    const Window window = windowAround(charactersIn(statement), charactersIn(statement.substr(0, status.position)),
+                                       charactersIn(statement.substr(status.position, status.length)));
+    std::string ruler(window.width, '.'), shown = cutCharacters(statement, window.begin, window.width);
     if (window.mark < window.width) ruler[window.mark] = 'V';
     std::replace_if(
         shown.begin(), shown.end(), [](unsigned char c) { return c < ' '; }, ' ');

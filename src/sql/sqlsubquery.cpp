@@ -280,8 +280,8 @@ static SqlNodePtr bindQuantified(const SqlTree& tree, SqlRun& run, SqlScope& sco
     if (rows->columns.size() != 1) return run.fail(sqlWantsOneColumn, tree.select->token), nullptr;
     const SqlType &own = left->type, &other = rows->columns.front().type;
     if (own.family() != other.family() || (own.family() == SqlFamily::enumerated && own.length != other.length)) {
-        run.status.set(sqlIncompatible, &run.tokens[tree.token], sqlTypeText(own, run.settings.enums),
-                       sqlTypeText(other, run.settings.enums), run.tokens[tree.token].text);
+        run.status.set(sqlIncompatible, &run.tokens[tree.token], run.tokens[tree.token].text,
+                       sqlTypeText(own, run.settings.enums), sqlTypeText(other, run.settings.enums));
         return nullptr;
     }
     return std::make_unique<Quantified>(tree, std::move(left), std::move(rows), run);

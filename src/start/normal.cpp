@@ -5,6 +5,7 @@
 #include "output/logfile.h"
 #include "output/outmsg.h"
 #include "platform/signals.h"
+#include "session/methods/ssl.h"
 #include "start/startmode.h"
 
 static int runUntilHalt(const StartRequest& request)
@@ -28,6 +29,9 @@ int runAsService(StartRequest& request)
 {
     if (!hasNoOperands(request)) return 2;
     request.console = false;
-    signalsOnHangup(outRenewLogs); // there is no login whose end it could tell
+    signalsOnHangup([] { // there is no login whose end it could tell
+        outRenewLogs();
+        sslRenew();
+    });
     return runUntilHalt(request);
 }

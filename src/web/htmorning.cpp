@@ -43,7 +43,8 @@ static const Question questions[] = {
        "SELECT 'Recovery log',CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM LOG WHERE PCT_UTILIZED>=80"}}},
     {ID_WAITING,
      {{"VOLUME", false,
-       "SELECT VOLUME_NAME,ACCESS,LOCATION FROM VOLUMES WHERE ACCESS='UNAVAILABLE' OR ERROR_STATE='YES'"}}}};
+       "SELECT VOLUME_NAME,ACCESS,LOCATION FROM VOLUMES WHERE ACCESS IN ('UNAVAILABLE','DESTROYED') OR "
+       "ERROR_STATE='YES'"}}}};
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 

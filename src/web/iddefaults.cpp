@@ -33,6 +33,7 @@ struct Setting { // of objects: the forms for a new one and for changes have it,
     const char* choices = "";
     const char* column = keyword; // of the class's table
     const char* usual = "";       // of new ones
+    const char* none = "";        // stands in the form when nothing is set
 };
 struct Class {
     IdClass row;
@@ -375,7 +376,7 @@ static Class scheduleClass()
          {"PERUNITS", periods},
          {"DAYOFWEEK"},
          {"PRIORITY"},
-         {"EXPIRATION"}},
+         {"EXPIRATION", "", "EXPIRATION", "", "NEVER"}},
         {"ASSOCIATION"}};
 }
 
@@ -397,36 +398,37 @@ static Class associationClass()
 static Class poolClass()
 {
     using enum IdOpKind;
-    return {{.name = "STGPOOL",
-             .isComplex = true,
-             .title = ID_POOLS.number,
-             .table = "STGPOOLS",
-             .keys = "STGPOOL_NAME",
-             .descriptions = "POOLTYPE,DEVCLASS,EST_CAPACITY_MB,PCT_UTILIZED,PCT_MIGR,ACCESS,NEXTSTGPOOL"},
-            {{"DEFINE", ID_OP_NEW_POOL, constructor, idSystem,
-              command("DEFINE STGPOOL",
-                      {newWord(HD_STGPOOL_NAME, 30), oneOf(HD_DEVICE_CLASS, "SELECT DEVCLASS_NAME FROM DEVCLASSES"),
-                       choice("POOLTYPE", HD_STGPOOL_TYPE, "(PRIMARY,COPY,ACTIVEDATA)", "PRIMARY")})},
-             {"UPDATE", ID_OP_CHANGE, forObject, storageRight, command("UPDATE STGPOOL $OBJECTNAME")},
-             {"BACKUP", ID_OP_BACKUP, forObject, storageRight,
-              command("BACKUP STGPOOL $OBJECTNAME",
-                      {oneOf(ID_COPY_POOL, "SELECT STGPOOL_NAME FROM STGPOOLS WHERE POOLTYPE='COPY'")})},
-             {"MIGRATE", ID_OP_MIGRATE, forObject, storageRight,
-              command("MIGRATE STGPOOL $OBJECTNAME", {text("LOWMIG", HD_LOWMIG_ABBREV, 3)})},
-             {"RECLAIM", ID_OP_RECLAIM, forObject, storageRight,
-              command("RECLAIM STGPOOL $OBJECTNAME", {text("THRESHOLD", HD_RECLAIM, 3)})},
-             {"DELETE", ID_OP_DELETE, forObject, idSystem, command("DELETE STGPOOL $OBJECTNAME")}},
-            {{"DESCRIPTION"},
-             {"ACCESS", "(READWRITE,READONLY,UNAVAILABLE)"},
-             {"NEXTSTGPOOL", allPools},
-             {"HIGHMIG"},
-             {"LOWMIG"},
-             {"MAXSCRATCH"},
-             {"RECLAIM"},
-             {"COLLOCATE", "(NO,GROUP,NODE,FILESPACE)"},
-             {"REUSEDELAY"},
-             {"CACHE", yesNo}},
-            {"VOLUME"}};
+    return {
+        {.name = "STGPOOL",
+         .isComplex = true,
+         .title = ID_POOLS.number,
+         .table = "STGPOOLS",
+         .keys = "STGPOOL_NAME",
+         .descriptions = "POOLTYPE,DEVCLASS,EST_CAPACITY_MB,PCT_UTILIZED,PCT_MIGR,ACCESS,NEXTSTGPOOL"},
+        {{"DEFINE", ID_OP_NEW_POOL, constructor, idSystem,
+          command("DEFINE STGPOOL",
+                  {newWord(HD_STGPOOL_NAME, 30), oneOf(HD_DEVICE_CLASS, "SELECT DEVCLASS_NAME FROM DEVCLASSES"),
+                   choice("POOLTYPE", HD_STGPOOL_TYPE, "(PRIMARY,COPY,ACTIVEDATA)", "PRIMARY")})},
+         {"UPDATE", ID_OP_CHANGE, forObject, storageRight, command("UPDATE STGPOOL $OBJECTNAME")},
+         {"BACKUP", ID_OP_BACKUP, forObject, storageRight,
+          command("BACKUP STGPOOL $OBJECTNAME",
+                  {oneOf(ID_COPY_POOL, "SELECT STGPOOL_NAME FROM STGPOOLS WHERE POOLTYPE='COPY'")})},
+         {"MIGRATE", ID_OP_MIGRATE, forObject, storageRight,
+          command("MIGRATE STGPOOL $OBJECTNAME", {text("LOWMIG", HD_LOWMIG_ABBREV, 3)})},
+         {"RECLAIM", ID_OP_RECLAIM, forObject, storageRight,
+          command("RECLAIM STGPOOL $OBJECTNAME", {text("THRESHOLD", HD_RECLAIM, 3)})},
+         {"DELETE", ID_OP_DELETE, forObject, idSystem, command("DELETE STGPOOL $OBJECTNAME")}},
+        {{"DESCRIPTION"},
+         {"ACCESS", "(READWRITE,READONLY,UNAVAILABLE)"},
+         {"NEXTSTGPOOL", "SELECT STGPOOL_NAME FROM STGPOOLS WHERE POOLTYPE='PRIMARY' AND STGPOOL_NAME<>'$OBJECTNAME'"},
+         {"HIGHMIG"},
+         {"LOWMIG"},
+         {"MAXSCRATCH"},
+         {"RECLAIM"},
+         {"COLLOCATE", "(NO,GROUP,NODE,FILESPACE)"},
+         {"REUSEDELAY"},
+         {"CACHE", yesNo}},
+        {"VOLUME"}};
 }
 
 static Class volumeClass()
@@ -447,7 +449,7 @@ static Class volumeClass()
              {"MOVE", ID_OP_MOVE, forObject, storageRight,
               command("MOVE DATA $OBJECTNAME", {choice("STGPOOL", HD_STGPOOL_NAME, allPools)})},
              {"AUDIT", ID_OP_AUDIT, forObject, storageRight,
-              command("AUDIT VOLUME $OBJECTNAME", {choice("FIX", ID_REPAIR, "(NO,YES)", "NO")})},
+              command("AUDIT VOLUME $OBJECTNAME", {choice("FIX", ID_REPAIR, "(NO,PREVIEW,YES)", "NO")})},
              {"DELETE", ID_OP_DELETE, forObject, storageRight,
               command("DELETE VOLUME $OBJECTNAME", {choice("DISCARDDATA", ID_DISCARD_DATA, "(NO,YES)", "NO")})}},
             {{"ACCESS", "(READWRITE,READONLY,UNAVAILABLE,OFFSITE,DESTROYED)"}, {"LOCATION"}}};
@@ -595,7 +597,7 @@ static Class adminScheduleClass()
              {"PERIOD"},
              {"PERUNITS", periods},
              {"DAYOFWEEK"},
-             {"EXPIRATION"}}};
+             {"EXPIRATION", "", "EXPIRATION", "", "NEVER"}}};
 }
 
 static Class serverClass()
@@ -910,9 +912,11 @@ static std::vector<Group> allGroups()
 // ---- Storing them --------------------------------------------------------------------------------------------------
 
 // What an object has in this column.
-static std::string present(const IdClass& ofClass, const std::string& column)
+static std::string present(const IdClass& ofClass, const Setting& setting)
 {
-    std::string select = "SELECT " + column + " FROM " + ofClass.table, between = " WHERE ";
+    std::string value = setting.column, between = " WHERE ";
+    if (*setting.none) value = "COALESCE(CAST(" + value + " AS VARCHAR(30)),'" + setting.none + "')";
+    std::string select = "SELECT " + value + " FROM " + ofClass.table;
     const auto add = [&](const std::string& columns, const char* marker) {
         int number = 0;
         for (const std::string& one : idList(columns)) {
@@ -936,7 +940,7 @@ static Parms parmsOf(const Class& ofClass, const Operation& operation)
                          .input = *one.choices ? IdInput::list : IdInput::text,
                          .value = one.choices,
                          .length = longest,
-                         .usual = isChange ? present(ofClass.row, one.column) : one.usual,
+                         .usual = isChange ? present(ofClass.row, one) : one.usual,
                          .title = idColumnTitle(ofClass.row.table, one.column)});
     return parms;
 }

@@ -333,6 +333,17 @@ static IdNames parentsOf(const IdClass& ofClass, const IdNames& all)
     return parents;
 }
 
+// The log's own order is lost among what has happened within a second: it comes with the oldest first.
+static void reverseWithinSeconds(std::vector<IdObject>& events)
+{
+    for (auto first = events.begin(); first != events.end();) {
+        const auto next = std::find_if(
+            first, events.end(), [&first](const IdObject& event) { return event.keys.front() != first->keys.front(); });
+        std::reverse(first, next);
+        first = next;
+    }
+}
+
 IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place, IdObjects& objects)
 {
     const IdNames parentColumns = idList(ofClass.parentColumns), parents = parentsOf(ofClass, place.parents);
@@ -352,7 +363,8 @@ IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& 
     const SqlColumnDesc& first = *select.columns.front();
     objects.areEvents = first.type.code == SqlTypeCode::timestamp;
     if (objects.areEvents) select.on(first, place.view.day);
-    select.order(place.view.order.empty() && objects.areEvents ? "-1" : place.view.order); // the newest first
+    const bool isNewestFirst = objects.areEvents && place.view.order.empty();
+    select.order(isNewestFirst ? "-1" : place.view.order);
     select.add(idList(ofClass.link));
     if (hasParents) select.where(parentColumns, parents);
     if (parentCount) objects.parentClasses = parentClasses;
@@ -371,7 +383,9 @@ IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& 
         objects.rows.push_back(std::move(object));
         return true;
     };
-    return IdExecSQL(txn, place.administrator, select.statement(), take) ? IdRc::ok : IdRc::failed;
+    if (!IdExecSQL(txn, place.administrator, select.statement(), take)) return IdRc::failed;
+    if (isNewestFirst) reverseWithinSeconds(objects.rows);
+    return IdRc::ok;
 }
 
 static IdRc readLines(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place, IdAttributes& attributes)

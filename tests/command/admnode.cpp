@@ -99,6 +99,26 @@ TEST_F(Nodes, AFullLogKeepsNobodyOutWhoKnowsHisPassword)
     EXPECT_EQ(admOpenNode("ANN", "Linux", 1, node), admOk) << "the row tells again";
 }
 
+TEST_F(Nodes, WhoeverCameWithANodeKeepsItsPassword)
+{
+    ASSERT_EQ(enroll("ann"), admOk);
+    const auto hire = [](const char* name, const char* password) {
+        return commit([=](tmTxnDesc* txn) {
+            return admRegisterAdmin(txn, {.name = name, .password = password, .ownedNode = "ANN"});
+        });
+    };
+    ASSERT_EQ(hire("ANN", "secret"), admOk);
+    ASSERT_EQ(hire("JOE", "joesown"), admOk);
+    ASSERT_EQ(commit([](tmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admOk);
+    AdminOpen ann, joe;
+    EXPECT_EQ(admOpenAdmin("ANN", ann), admOk);
+    EXPECT_EQ(admOpenAdmin("JOE", joe), admOk);
+    EXPECT_EQ(ann.password, "NEW");
+    EXPECT_EQ(joe.password, "JOESOWN");
+    admCloseAdmin("ANN");
+    admCloseAdmin("JOE");
+}
+
 TEST_F(Nodes, RegistrationRefusesWhatCannotBeANode)
 {
     const struct {

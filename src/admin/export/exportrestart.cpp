@@ -74,7 +74,7 @@ static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
 {
     int rc;
     for (const ExportFilespace& row : exportFilespaces.scan(txn, rc, parms.identifier))
-        parms.restartFilespaces.push_back({row.node, row.name, row.nameOnTarget, row.place});
+        parms.restartFilespaces.push_back({row.node, row.name, xiNotedName(row), row.place});
     if (rc || parms.restartFilespaces.empty() || !parms.isRestarted) return rc;
     parms.nodes.clear();
     parms.domains.clear();

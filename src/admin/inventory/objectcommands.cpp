@@ -62,7 +62,10 @@ static AdmRc signalObject(admCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         const ImRc rc = signal == Signal::event ? imInitArchiveRetention(change, id, {})
                                                 : imSetArchiveHold(change, id, signal == Signal::hold, {});
-        return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
+        if (rc == imNotFound) return admNothingFits(cmd);
+        return admReplyIm(cmd, rc,
+                          {{imHeldAlready, ADM_OBJECT_IS_HELD, RC_ERROR}, {imIsSet, ADM_OBJECT_IS_SET, RC_ERROR}},
+                          imFormatId(id));
     });
 }
 

@@ -8,6 +8,7 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "output/stream.h"
+#include "platform/mutex.h"
 #include "process/process.h"
 
 namespace
@@ -29,6 +30,25 @@ const Table<RepairMark> repairMarks{"Extended.Attrs",
                                      &RepairMark::nodes, &RepairMark::way, nullptr, nullptr}};
 constexpr std::uint64_t allDone = UINT64_MAX;
 
+class RepairStatus final : public procStatus
+{
+public:
+    std::string text() override
+    {
+        const Locked lock(mutex);
+        return "Node " + node + ": " + std::to_string(items) + " old versions examined so far.";
+    }
+    void setNode(const std::string& name)
+    {
+        const Locked lock(mutex);
+        node = name;
+    }
+
+private:
+    pkMutex mutex{"&imRepair->node"};
+    std::string node GUARDED_BY(mutex);
+};
+
 struct DateRepair {
     std::string command{};
     std::vector<std::string> nodes{};
@@ -36,11 +56,11 @@ struct DateRepair {
 
     bool fixes() const { return mark.way.value_or(0) & fixFlag; }
     RepairWay way() const { return static_cast<RepairWay>(mark.way.value_or(0) & ~fixFlag); }
-    bool run(procStatus& status);
+    bool run(RepairStatus& status);
 
 private:
     bool isDone(const std::string& node) const;
-    bool repair(const std::string& node, procStatus& status);
+    bool repair(const std::string& node, RepairStatus& status);
 };
 } // namespace
 
@@ -72,13 +92,15 @@ bool DateRepair::isDone(const std::string& node) const
     return true;
 }
 
-bool DateRepair::repair(const std::string& node, procStatus& status)
+bool DateRepair::repair(const std::string& node, RepairStatus& status)
 {
+    status.setNode(node);
     ImDateCounts counts;
     const std::uint32_t id = admGetNodeId(node).value_or(0);
     const ImRc rc = imCheckBackupDates(id, fixes(), status, counts);
-    outPrintf(procListener(), "%s: node %s has %u old versions. %u of them had a wrong date%s~", command.c_str(),
-              node.c_str(), counts.versions, counts.wrong, fixes() ? ", which is corrected." : ".");
+    outPrintf(procListener(), "%s: node %s %s %u old versions. %u of them had a wrong date%s~", command.c_str(),
+              node.c_str(), rc == imCancelled ? "was left after" : "has", counts.versions, counts.wrong,
+              fixes() ? ", which is corrected." : ".");
     if (rc && rc != imCancelled)
         outPrintf(procListener(), "%s: node %s could not be examined to its end: %d.~", command.c_str(), node.c_str(),
                   rc);
@@ -87,7 +109,7 @@ bool DateRepair::repair(const std::string& node, procStatus& status)
     return (!fixes() || changeMark({.name = node, .place = allDone, .date = LocalDate()})) && changeMark(mark);
 }
 
-bool DateRepair::run(procStatus& status)
+bool DateRepair::run(RepairStatus& status)
 {
     const auto isLast = [this](const std::string& node) { return mark.place && admGetNodeId(node) == mark.place; };
     auto next = std::find_if(nodes.begin(), nodes.end(), isLast);
@@ -159,9 +181,9 @@ static AdmRc repairDates(admCmdDesc& cmd)
     }
     repair.mark.date = LocalDate();
     ProcessNumber process = 0;
-    const auto work = [repair](procStatus& status) mutable { return repair.run(status); };
-    const ProcRc begun =
-        procBeginProcess(cmd.name, std::make_shared<procStatus>(), work, &process, waits ? cmd.out : nullptr);
+    const auto status = std::make_shared<RepairStatus>();
+    const auto work = [repair, status](procStatus&) mutable { return repair.run(*status); };
+    const ProcRc begun = procBeginProcess(cmd.name, status, work, &process, waits ? cmd.out : nullptr);
     return admReplyProcess(cmd, begun, process);
 }
 

@@ -245,9 +245,11 @@ static AdmRc removeNode(const admCmdDesc& cmd, AdmChange& change, const std::str
     if (const AdmRc rc = lockNode(cmd, change, name, node)) return rc;
     if (const AdmRc rc = reserveNode(cmd, change, name)) return rc;
     if (const AdmRc rc = endInventory(cmd, change, node)) return rc;
+    const auto owners = admOwnersOnly(node.id);
     if (const AdmRc rc = admReply(cmd, removeTraces(change, node))) return rc;
     if (const AdmRc rc = bfReply(cmd, bfRemoveNodeFromCollGrp(change, node.id))) return rc;
     change.tell(ADM_NODE_REMOVED, name);
+    for (const auto& owner : owners) change.tell(ADM_NODE_OWNER_STAYS, owner->name, name);
     return admReply(cmd, admAnswerOfTable(nodes.remove(change, node)));
 }
 

@@ -206,7 +206,7 @@ static AdmRc updateNode(admCmdDesc& cmd, AdmChange& change, const std::string& n
     if (given.domain)
         if (const AdmRc rc = changeDomain(cmd, change, node, *given.domain)) return rc;
     if (!given.password.text.empty())
-        if (const AdmRc rc = admReply(cmd, admPutPassword(node, given.password.text))) return rc;
+        if (const AdmRc rc = admReply(cmd, admChangePassword(change, node, given.password.text))) return rc;
     if (const AdmRc rc = setEmails(cmd, change, node, given)) return rc;
     if (const AdmRc rc = admReply(cmd, admReplaceNode(change, node))) return rc;
     change.tell(ADM_NODE_UPDATED, name);

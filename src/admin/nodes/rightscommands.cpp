@@ -253,6 +253,7 @@ AdmRc AdmGrantAuthority(admCmdDesc& cmd)
         return admRefuse(cmd, RC_SYNTAX, ADM_AUTH_NEEDS_SCOPE);
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     if (const AdmRc rc = expandLists(cmd, rights)) return rc;
+    if (rights.classes == classNode && rights.nodes.empty()) return admRefuse(cmd, RC_NOTFOUND, ADM_AUTH_NO_NODES);
     return admChange(cmd, [&](AdmChange& change) {
         Administrator admin;
         if (const AdmRc rc = lockAll(cmd, change, rights, admin)) return rc;

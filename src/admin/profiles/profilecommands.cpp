@@ -142,7 +142,11 @@ static AdmRc setLocks(const admCmdDesc& cmd, const std::string& pattern, std::op
                                           : foreverDate;
             isAny = true;
             if (minutes && until < profile.lockedUntil) {
-                change.tell(CC_PROFILE_ALREADY_LOCKED, cmd.name, profile.name, *minutes);
+                const std::int64_t left = SecondsFromTo(LocalDate(), profile.lockedUntil) / 60 + 1;
+                if (profile.lockedUntil == foreverDate)
+                    change.tell(CC_PROFILE_LOCKED_FOREVER, cmd.name, profile.name);
+                else
+                    change.tell(CC_PROFILE_ALREADY_LOCKED, cmd.name, profile.name, static_cast<int>(left));
                 continue;
             }
             profile.lockedUntil = until;

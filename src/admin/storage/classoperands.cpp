@@ -13,6 +13,7 @@
 #include "messages/device.h"
 #include "messages/storage.h"
 #include "platform/file.h"
+#include "platform/filesystem.h"
 
 static constexpr const char* deviceType = "DEVTYPE";
 
@@ -93,6 +94,7 @@ static AdmRc takeDirectories(const admCmdDesc& cmd, const std::string& text, Cla
             outTextf(cmd.out, INVALID_DIRECTORY_NAME, std::string(item), cmd.name);
             return RC_SYNTAX;
         }
+        if (!folderIsWritable(directory)) outTextf(cmd.out, DIRECTORY_NOT_WRITABLE, cmd.name, directory);
         directories.push_back(directory);
     }
     if (directories.empty()) return admIsBadForClass(cmd, "DIRECTORY");

@@ -8,7 +8,7 @@
 #include "session/smstranger.h"
 
 SslConnection::SslConnection(Socket connected, const TcpPortKind& kind)
-    : TcpConnection(std::move(connected), kind.methodName, kind.isClientPort), context(kind.tls),
+    : TcpConnection(std::move(connected), kind.methodName, kind.isClientPort), context(sslRenewed(kind.tls)),
       tls(*context, socket.number())
 {
 }

@@ -6,6 +6,10 @@
 
 // Null after a message. A server without a key database makes one, with a certificate that clients can trust.
 std::shared_ptr<const TlsContext> sslEnviroOpen();
+// Reads the same files again, for connections from then on: a certificate can have been renewed. One that cannot be
+// used is told, and the old one stays.
+void sslRenew();
+std::shared_ptr<const TlsContext> sslRenewed(const std::shared_ptr<const TlsContext>& opened);
 // Who knows the key database that an administrator has given the server; without one it makes its own.
 using SslKeyringSource = AdmAnswer (*)(std::string& file, std::string& password);
 void sslSetKeyringSource(SslKeyringSource source);

@@ -9,8 +9,11 @@
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "platform/certificate.h"
+#include "platform/clock.h"
 #include "platform/file.h"
+#include "platform/mutex.h"
 #include "session/methods/ssl.h"
+#include "session/smmonitor.h"
 
 static std::string makeDatabase(const std::string& database, const std::string& certificate)
 {
@@ -33,6 +36,8 @@ static std::string firstCertificate(const std::string& database)
     const std::size_t from = database.find(begin), to = database.find(end, from);
     return to == database.npos ? "" : database.substr(from, to + end.size() - from) + "\n";
 }
+
+static std::string certificateFile() { return psGetInstancePath() + "cert.arm"; }
 
 // The clients' copy follows the database.
 static void exportCertificate(const std::string& database, const std::string& certificate)
@@ -74,25 +79,81 @@ static void warnOfEnd(const std::string& database, int daysLeft)
 static SslKeyringSource keyringSource;
 void sslSetKeyringSource(SslKeyringSource source) { keyringSource = source; }
 
+static pkMutex mutex{"&sslKeys"};
+namespace
+{
+struct Keys { // in use
+    std::string database{};
+    AdmSecret password{};
+    std::shared_ptr<const TlsContext> context{};
+    bool areRenewed = false;
+};
+} // namespace
+static Keys keys GUARDED_BY(mutex);
+
+static std::shared_ptr<const TlsContext> readKeys(const std::string& database, const std::string& password,
+                                                  std::string& error)
+{
+    const auto context = std::make_shared<TlsContext>();
+    error = context->openServer({database, database, "", ciphersOf(platformOptions.sslCiphersTls.get()), password});
+    if (!error.empty()) return nullptr;
+    warnOfEnd(database, context->daysLeft());
+    return context;
+}
+
+void sslRenew()
+{
+    const Locked locked(mutex);
+    if (!keys.context) return;
+    std::string error;
+    if (const auto renewed = readKeys(keys.database, keys.password.text, error)) {
+        exportCertificate(keys.database, certificateFile());
+        keys.context = renewed;
+        keys.areRenewed = true;
+    } else {
+        outMsgf(SSLTCP_ENVIRO_ERROR, error);
+    }
+}
+
+std::shared_ptr<const TlsContext> sslRenewed(const std::shared_ptr<const TlsContext>& opened)
+{
+    const Locked locked(mutex);
+    return keys.areRenewed ? keys.context : opened;
+}
+
+static void warnDaily() // servers run for months
+{
+    static constexpr std::uint64_t day = 86'400'000'000'000;
+    static std::uint64_t nextNs = clockMonotonicNs() + day;
+    if (clockMonotonicNs() < nextNs) return;
+    nextNs += day;
+    const Locked locked(mutex);
+    if (keys.context) warnOfEnd(keys.database, keys.context->daysLeft());
+}
+static const bool isWarnedDaily = (smAtMonitorPass(warnDaily), true);
+
 std::shared_ptr<const TlsContext> sslEnviroOpen()
 {
-    const std::string certificate = psGetInstancePath() + "cert.arm";
+    const std::string certificate = certificateFile();
     std::string database = psGetInstancePath() + "cert.kdb";
     AdmSecret password;
-    const auto context = std::make_shared<TlsContext>();
+    std::shared_ptr<const TlsContext> context;
     std::string error;
     if (platformOptions.sslFipsMode) error = "SSLTCPFIPSMODEON is YES, and this server has no FIPS mode";
     const bool isGiven = keyringSource && keyringSource(database, password.text) == admOk;
     if (error.empty() && !isGiven && !fileExists(database)) error = makeDatabase(database, certificate);
     if (error.empty()) {
         exportCertificate(database, certificate);
-        error = context->openServer(
-            {database, database, "", ciphersOf(platformOptions.sslCiphersTls.get()), password.text});
+        context = readKeys(database, password.text, error);
     }
-    if (error.empty()) {
-        warnOfEnd(database, context->daysLeft());
-        return context;
+    if (!context) {
+        outMsgf(SSLTCP_ENVIRO_ERROR, error);
+        return nullptr;
     }
-    outMsgf(SSLTCP_ENVIRO_ERROR, error);
-    return nullptr;
+    const Locked locked(mutex);
+    keys.database = database;
+    keys.password.text = password.text;
+    keys.context = context;
+    keys.areRenewed = false;
+    return context;
 }
