@@ -45,11 +45,10 @@ class Command:
 
     def leading_out(self):
         """Rows for the keywords whose values name files or programs of the server's machine."""
-        kinds = {"file": "namesFile", "file,...": "namesFile", "program": "namesProgram"}
+        is_program = {"file": "false", "file,...": "false", "program": "true"}
         for name, least, kind in re.findall(r"(\w+)/(\d+)=([^ !(]+)", self.operands):
-            names = "namesFileOfList" if kind.endswith("|FILE:file") else kinds.get(kind)
-            if names:
-                yield f'    {{"{self.name}", "{name}", {least}, {names}}},\n'
+            if kind in is_program:
+                yield f'    {{"{self.name}", "{name}", {least}, {is_program[kind]}}},\n'
 
     def fits(self, verb, name):
         return (len(verb) >= int(self.least_verb) and self.verb.startswith(verb) and

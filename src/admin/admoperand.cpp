@@ -50,22 +50,30 @@ static bool isFile(std::string_view value) { return strUpper(value.substr(0, fil
 AdmValue admVolumeList(std::vector<std::string>& names)
 {
     return [&names](std::string_view value) {
-        std::string lines;
         names.clear();
-        const bool isOfFile = isFile(value);
-        if (isOfFile && fileReadAll(psInInstance(value.substr(fileMark.size())), lines)) return addVolume(names, value);
-        std::string_view rest = isOfFile ? std::string_view(lines) : value;
-        for (std::string_view item; isOfFile ? strTokenize(rest, "\n", item) : psNextListItem(rest, item);)
-            if (!(isOfFile && (item.empty() || item.front() == '*')) && !addVolume(names, item)) return false;
+        if (isFile(value)) return addVolume(names, value);
+        for (std::string_view item; psNextListItem(value, item);)
+            if (!addVolume(names, item)) return false;
         return !names.empty();
     };
 }
 
-AdmRc admCheckVolumeList(const admCmdDesc& cmd, const std::vector<std::string>& names)
+AdmRc admReadVolumeList(const admCmdDesc& cmd, std::vector<std::string>& names)
 {
     if (names.size() != 1 || !isFile(names.front())) return RC_OK;
-    outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, names.front().substr(fileMark.size()));
-    return RC_IFILEOPEN;
+    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
+    std::string lines;
+    const std::string typed = names.front(), file = typed.substr(fileMark.size());
+    if (fileReadAll(psInInstance(file), lines)) {
+        outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, file);
+        return RC_IFILEOPEN;
+    }
+    names.clear();
+    std::string_view rest = lines;
+    for (std::string_view line; strTokenize(rest, "\n", line);)
+        if (!line.empty() && line.front() != '*' && !addVolume(names, line))
+            return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, line);
+    return names.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, typed) : RC_OK;
 }
 
 AdmValue aFileList(std::vector<std::string>& to)

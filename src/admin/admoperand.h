@@ -15,7 +15,7 @@ AdmValue aClearable(std::string& to, std::size_t longest); // blanks: empty
 inline constexpr std::size_t ssLongestName = 30; // of storage pools and device classes
 inline constexpr std::size_t ssLongestVolName = 1024;
 AdmValue aFileList(std::vector<std::string>& to); // of one file at least
-// Volumes without a pool: names divided by commas, or FILE: and a file with one in each line. RC_IFILEOPEN: that file
-// could not be read.
+// Volumes without a pool: names divided by commas, or FILE: and a file with one in each line, which is read afterwards:
+// not everybody may. RC_IFILEOPEN: it could not be read.
 AdmValue admVolumeList(std::vector<std::string>& names);
-[[nodiscard]] AdmRc admCheckVolumeList(const admCmdDesc& cmd, const std::vector<std::string>& names);
+[[nodiscard]] AdmRc admReadVolumeList(const admCmdDesc& cmd, std::vector<std::string>& names);

@@ -3,6 +3,7 @@
 
 #include "command/adm_private.h"
 #include "command/command.h"
+#include "kernel/optiontable.h"
 #include "kernel/strings.h"
 
 static bool fits(const admToken& token, const char* name, std::size_t least)
@@ -23,8 +24,18 @@ static constexpr struct {
     {"DEFINE SCRIPT", 3},   {"UPDATE SCRIPT", 3}, {"SET SERVERPASSWORD", 2}, {"RUN", 2},
 };
 
-static bool isPassword(const std::string& command, const admToken& token, std::size_t place)
+// One that nobody knows can be a secret one with a slip in its name.
+static bool isOfSecretOption(const std::vector<admToken>& tokens, std::size_t place)
 {
+    std::string_view option = tokens[1].text;
+    const OptionRow* const row = optFindRow(option);
+    return (place > 1 || tokens[1].isKeyword || !option.empty()) && (!row || row->isSecret);
+}
+
+static bool isPassword(const std::string& command, const std::vector<admToken>& tokens, std::size_t place)
+{
+    const admToken& token = tokens[place];
+    if (command == "SETOPT" && place > 0) return isOfSecretOption(tokens, place);
     if (token.isKeyword) return fits(token, "PASSWORD", 2) || fits(token, "SERVERPASSWORD", 7) || fits(token, "PW", 2);
     return std::any_of(std::begin(places), std::end(places),
                        [&](const auto& known) { return place >= known.place && command == known.command; });
@@ -35,7 +46,7 @@ static std::vector<bool> findPasswords(const std::string& command, const std::ve
 {
     std::vector<bool> found;
     for (const admToken& token : tokens)
-        found.push_back(isPassword(command, token, found.size()) ||
+        found.push_back(isPassword(command, tokens, found.size()) ||
                         (!token.isKeyword && !found.empty() && found.back()));
     return found;
 }

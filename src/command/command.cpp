@@ -186,20 +186,14 @@ static AdmRc demandQueryRight(const admCmdDesc& cmd)
     return looks ? admDemand(cmd, admMayQuery) : RC_OK;
 }
 
-static AdmRc demandOperand(const admCmdDesc& cmd, const AdmLeadingOut& operand, std::string_view value)
-{
-    if (operand.names == namesProgram) return admDemand(cmd, admAuthSystem);
-    const bool isFile = operand.names == namesFile || strUpper(value.substr(0, 5)) == "FILE:";
-    return isFile ? admDemandFiles(cmd) : RC_OK;
-}
-
 static AdmRc demandOperands(const admCmdDesc& cmd)
 {
     for (const AdmLeadingOut& operand : leadingOut)
         for (const admToken& token : cmd.tokens) {
             if (cmd.name != operand.command || !token.isKeyword) continue;
             if (!admFits(token.text, operand.keyword, operand.least)) continue;
-            if (const AdmRc rc = demandOperand(cmd, operand, token.value)) return rc;
+            const AdmRc rc = operand.isProgram ? admDemand(cmd, admAuthSystem) : admDemandFiles(cmd);
+            if (rc) return rc;
         }
     return RC_OK;
 }

@@ -33,11 +33,11 @@ struct AdmCommandInfo {
     std::uint8_t rights; // AdmRight
 };
 
-// Operands that lead out of the server. It can read, write and run more of its machine than who gives the command may.
-enum AdmNamed : std::uint8_t { namesFile, namesFileOfList /* "FILE:name" in place of a list */, namesProgram };
+// Operands whose values are files or programs of the server's machine. It can read, write and run more there than who
+// gives the command may. What reads a list from a file, which only some values name, demands the right for it itself.
 struct AdmLeadingOut {
     const char* command;
     const char* keyword;
     unsigned least; // of its letters
-    AdmNamed names;
+    bool isProgram;
 };

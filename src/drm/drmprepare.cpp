@@ -198,7 +198,7 @@ static DrmPrRc write(const DrmPrParms& parms, const std::string& file, const std
         parms.tell(DRM_FILE_NAME_ALREADY_EXISTS, file);
         return drmPrTold;
     }
-    const int error = fileReplace(file, text);
+    const int error = fileReplace(file, text, filePrivate);
     if (!error) return drmPrOk;
     return error == ENOSPC || error == EDQUOT || error == EIO || error == EFBIG ? drmPrWriteFailed : drmPrOpenFailed;
 }
@@ -225,7 +225,7 @@ static void test(const DrmPrParms& parms, const std::string& name)
     DrmPlanText plan([&text](std::string_view lines) { text += lines; }, {});
     SsRc rc = drmReadPlanThere(parms.devClass, name, plan);
     plan.end();
-    if (!rc && fileReplace(psInInstance("testrest"), text)) rc = ssWriteFailed;
+    if (!rc && fileReplace(psInInstance("testrest"), text, filePrivate)) rc = ssWriteFailed;
     if (rc) outDiagf(HERE, "Recovery plan %s could not be read again (%d).~", name.c_str(), rc);
 }
 

@@ -22,12 +22,12 @@ int psCheckList(const std::string& path, psListStart* isSuch)
     return start.empty() || isSuch(std::string_view(start).substr(first)) ? 0 : EEXIST;
 }
 
-int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch)
+int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode)
 {
     const psVolumeName name(path); // a volume that is being made is empty, too
     if (!name) return EEXIST;
     const int error = psCheckList(path, isSuch);
-    return error ? error : fileReplace(path, text);
+    return error ? error : fileReplace(path, text, mode);
 }
 
 // ---- Names of volumes -----------------------------------------------------------------------------------------------

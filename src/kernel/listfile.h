@@ -9,9 +9,9 @@ using psListStart = bool(std::string_view start); // whether such a list can beg
 
 bool psIsText(std::string_view start); // for commands and the like, which begin in many ways; no volume does
 
-// 0, or the system's error number; EEXIST: the file holds something else.
+// 0, or the system's error number; EEXIST: the file holds something else. The mode is that of fileReplace.
 [[nodiscard]] int psCheckList(const std::string& path, psListStart* isSuch);
-[[nodiscard]] int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch);
+[[nodiscard]] int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode = 0);
 
 // The name of a volume's file, be it for a pool, the database or the log: from the command to the definition nobody
 // else can take it.

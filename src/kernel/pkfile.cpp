@@ -23,7 +23,7 @@ int pkFile::open(const std::string& name, const char* mode)
 {
     writes = *mode != 'r';
     const unsigned flags = *mode == 'r'   ? fileRead
-                           : *mode == 'a' ? fileWrite | fileCreate | fileAppend
+                           : *mode == 'a' ? fileWrite | fileCreate | fileAppend | filePrivate
                                           : fileWrite | fileCreate | fileTruncate;
     return file.open(pkIsAbsolutePath(name) ? name : psGetInstancePath() + name, flags);
 }

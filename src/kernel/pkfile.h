@@ -22,7 +22,7 @@ public:
     pkFile() = default;
     ~pkFile(); // writes what is left, and says so when that fails
 
-    // "r" reads, "w" writes a new or emptied file, "a" adds at the end.
+    // "r" reads, "w" writes a new or emptied file, "a" adds at the end, unless the file is somebody else's.
     [[nodiscard]] int open(const std::string& name, const char* mode);
     [[nodiscard]] int close(); // the first error since the file was opened
     int error() const { return firstError; }

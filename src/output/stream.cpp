@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "kernel/bytes.h"
+#include "kernel/controls.h"
 #include "messages/output.h"
 #include "output/console.h"
 #include "output/events.h"
@@ -327,7 +328,7 @@ void outPrintf(outStreamDesc* stream, const char* format, ...)
 {
     std::va_list arguments;
     va_start(arguments, format);
-    const std::string text = outFormat(format, arguments);
+    const std::string text = strWithoutControls(outFormat(format, arguments), true);
     va_end(arguments);
     if (stream)
         stream->putPiece(text);

@@ -12,7 +12,7 @@ int TraceFile::open(const std::string& path, std::uint64_t maxBytes)
     limit = maxBytes;
     const auto isTrace = [](std::string_view start) { return start.substr(0, 200).find(traceTitle) != start.npos; };
     if (const int error = psCheckList(path, isTrace)) return error;
-    if (const int error = file.open(path, fileWrite | fileCreate)) return error;
+    if (const int error = file.open(path, fileWrite | fileCreate | filePrivate)) return error;
     return file.resize(0);
 }
 

@@ -90,6 +90,12 @@ static int openWhole(const std::string& path, int flags, mode_t permissions)
     return handle;
 }
 
+static bool isOfOther(int handle)
+{
+    struct stat status;
+    return fstat(handle, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid != geteuid();
+}
+
 int File::open(const std::string& path, unsigned mode)
 {
     if (isOpen()) return EBUSY;
@@ -99,6 +105,10 @@ int File::open(const std::string& path, unsigned mode)
     isUnnamed = isOpen(); // else it has its name from the beginning
     if (!isUnnamed) handle = openWhole(path, flags, permissions);
     if (handle < 0) return errno;
+    if (mode & filePrivate && !(mode & fileExclusive) && isOfOther(handle)) {
+        (void)close();
+        return EPERM;
+    }
     // Set afterwards: a file system without direct transfers would refuse the open, yet leave a new file behind.
     if (mode & fileDirect) setDirect(true);
     itsPath = path;
@@ -331,7 +341,7 @@ static int writeInstead(const std::string& path, const std::string& replaced, st
     File file;
     if (const int error = fileRemove(path); error && error != ENOENT) return error;
     if (const int error = file.open(path, fileWrite | fileCreate | fileExclusive | mode)) return error;
-    if (const int error = keepPermissions(replaced, path)) return error;
+    if (const int error = mode & filePrivate ? 0 : keepPermissions(replaced, path)) return error;
     if (const int error = file.write(std::as_bytes(std::span(content)))) return error;
     if (const int error = file.sync()) return error;
     return file.close();
@@ -438,6 +448,12 @@ static bool isOfKind(const std::string& path, bool folder)
 }
 
 bool fileExists(const std::string& path) { return isOfKind(path, false); }
+
+bool fileIsOpenToOthers(const std::string& path)
+{
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_mode & (S_IROTH | S_IWOTH);
+}
 
 bool folderExists(const std::string& path) { return isOfKind(path, true); }
 

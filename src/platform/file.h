@@ -22,6 +22,9 @@ enum FileMode : unsigned {
     // With fileExclusive: the first sync() gives it its name, or answers EEXIST. Whoever is killed before leaves
     // nothing, unless the file system has no files without names.
     fileUnnamed = 256,
+    // For what this user alone may read: a file that somebody else has made for it is refused with EPERM, and
+    // fileReplace keeps nothing of the old one but its name.
+    filePrivate = 512,
 };
 
 class File
@@ -77,7 +80,8 @@ private:
 [[nodiscard]] int fileReadAll(const std::string& path, std::string& content);
 // Its first 4 KB; nothing of what is not there, or is a pipe or the like.
 [[nodiscard]] int fileReadStart(const std::string& path, std::string& start);
-// Whole or not at all, also after a power failure. The file keeps its permissions; the mode counts for a new one.
+// Whole or not at all, also after a power failure. The file keeps its owner and permissions; the mode counts for a new
+// one.
 [[nodiscard]] int fileReplace(const std::string& path, std::string_view content, unsigned mode = 0);
 // What that has left beside the file when its process was killed. Nobody may be replacing the file now.
 void fileRemoveUnfinished(const std::string& path);
@@ -88,6 +92,7 @@ std::string folderOf(const std::string& path);                                //
 [[nodiscard]] int folderList(const std::string& path, std::vector<std::string>& names); // sorted, without "." and ".."
 [[nodiscard]] int folderFreeBytes(const std::string& path, std::uint64_t& bytes);
 bool fileExists(const std::string& path);
+bool fileIsOpenToOthers(const std::string& path); // other users of the machine can read or change it
 std::string fileResolve(const std::string& path); // one name for each file, be it there or not: without links and dots
 bool folderExists(const std::string& path);
 std::string folderCurrent();          // where relative names begin; empty when it is gone

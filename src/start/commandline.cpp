@@ -9,6 +9,7 @@
 #include "start/storageserver.h"
 #include "start/upgrade.h"
 
+#include "command/admadmin.h"
 #include "command/operands.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
@@ -105,6 +106,7 @@ static std::string asTyped(const std::string& word)
 
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd)
 {
+    cmd.administrator = serverConsole; // who starts the program has its rights
     for (const std::string& word : request.words) cmd.text += asTyped(word) + " ";
     return admSplitCommand(cmd);
 }

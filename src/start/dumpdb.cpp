@@ -53,7 +53,7 @@ static int run(const StartRequest& request, Wanted& wanted, bool isOutput, int (
                                      {"VOLUMENAMES", 3, admVolumeList(wanted.volumes)},
                                      {"TABLE", 3, aText(wanted.table, dbMaxObjectName)}};
     if (isOutput) keywords.push_back({"SCRATCH", 1, aYesNo(wanted.takesScratch)});
-    if (admOperands(cmd, 0, {}, keywords)) return 2;
+    if (admOperands(cmd, 0, {}, keywords) || admReadVolumeList(cmd, wanted.volumes)) return 2;
     const bool needsVolumes = !isOutput || !wanted.takesScratch;
     if (wanted.volumes.empty() && (needsVolumes || wanted.isFile())) {
         outMsgf(ADM_PARAMETER_MISSING, cmd.name, needsVolumes ? "VOLUMENAMES" : "DEVCLASS");

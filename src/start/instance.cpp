@@ -2,11 +2,15 @@
 #include "start/instance.h"
 
 #include <cerrno>
+#include <set>
 
 #include "command/optionfile.h"
+#include "kernel/admavail.h"
+#include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/secretoptions.h"
 #include "kernel/strings.h"
+#include "log/lvm.h"
 #include "messages/start.h"
 #include "output/dump.h"
 #include "output/outmsg.h"
@@ -14,6 +18,7 @@
 #include "platform/file.h"
 #include "platform/registry.h"
 #include "start/steps.h"
+#include "storage/sstables.h"
 
 static constexpr const char* lockName = "korb.lock";
 static constexpr const char* defaultFolder = "/var/lib/korb/";
@@ -53,6 +58,39 @@ bool takeInstance(const StartRequest& request)
 }
 
 void leaveInstance() { folderLock = File(); }
+
+// ---- Other users of the machine ------------------------------------------------------------------------------------
+
+static void closeFile(const std::string& name)
+{
+    File file;
+    if (fileIsOpenToOthers(name) && !file.open(name, fileRead | fileWrite) && !file.makePrivate())
+        outMsgf(START_FILE_CLOSED, name);
+}
+
+// Storage agents may share them, so that is only told. One of each folder is enough: it can hold many thousands.
+static void tellOpenVolumes()
+{
+    int rc = tbOk;
+    std::set<std::string> folders;
+    tmTxn txn(HERE);
+    if (!txn) return;
+    for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
+        if (folders.insert(folderOf(volume.name)).second && fileIsOpenToOthers(volume.name))
+            outMsgf(START_VOLUMES_OPEN, volume.name);
+}
+
+void closeFiles()
+{
+    const std::string folder = psGetInstancePath();
+    for (const char* const name : {lockName, optFileBaseName(), passwordKeyFile, "cert.kdb"}) closeFile(folder + name);
+    if (isStorageAgent()) return;
+    closeFile(psInInstance(options.databasePageShadowFile.get()));
+    for (const LvId kind : {lvDb, lvLog})
+        for (const LvmVolumeInfo& volume : lvmQueryVolumes(kind))
+            for (const LvmVolumeInfo::Copy& copy : volume.copies) closeFile(psInInstance(copy.name));
+    tellOpenVolumes();
+}
 
 static constexpr const char* firstOptions =
     R"(* The options of this server, one a line. An option that is not here has its default.

@@ -7,6 +7,9 @@ struct StartRequest;
 bool takeInstance(const StartRequest& request);
 void leaveInstance();
 
+// Once the volumes are known: what an older server has left open to other users of the machine.
+void closeFiles();
+
 // The start mode INSTALL: makes the folder, its options file and the entry in the registry. Changes nothing of an
 // instance that exists.
 int runInstall(StartRequest& request);

@@ -587,6 +587,7 @@ static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
                                       {"SOURCE", 1, aSource},
                                       {"PREVIEW", 1, aYesNo(wanted.isPreview)}}))
         return rc;
+    if (const AdmRc rc = admReadVolumeList(cmd, wanted.volumes)) return rc;
     if (const AdmRc rc = checkOperands(cmd, wanted, hasDate, hasTime, hasCommit)) return rc;
     if (until != endOfToday) wanted.until = until; // today is all there is: it may be tomorrow where that was made
     wanted.isLatest = !hasDate && wanted.volumes.empty();

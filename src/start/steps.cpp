@@ -184,6 +184,11 @@ static int removeOldGroups(const StartRequest&)
 static int startExpiration(const StartRequest&) { return imStartExpiration(); }
 
 static int startStorage(const StartRequest&) { return ssInit(); }
+static int startPrivacy(const StartRequest&)
+{
+    closeFiles();
+    return 0;
+}
 static int startLibraries(const StartRequest&) { return MmsInit(); }
 static int startMountedVolumes(const StartRequest&) { return MmsStartMounted(); }
 static int startModules(const StartRequest&) { return spiInit(); }
@@ -274,6 +279,7 @@ static constexpr StartStep allSteps[] = {
     {"policy", inServer, startPolicy, pmHalt},
     {"inventory", inServer, startInventory, imHalt},
     {"storage pools", inServer, startStorage, ssHalt},
+    {"privacy", inBoth, startPrivacy, nullptr},
     {"kept volumes", inServer, startKeptVolumes, nullptr}, // before anybody looks for scratch ones
     {"modules", inServer, startModules, spiHalt},
     {"libraries", inServer, startLibraries, MmsHalt},

@@ -30,6 +30,9 @@ TEST(CommandLines, PasswordsAreMasked)
         {"'register node ann secret'", "register ..."},
         {"def scr all 'register node ann secret' line=3", "def scr all ?***? line=3"},
         {"run all secret verbose=yes", "run all ?***? verbose=yes"},
+        {"setopt exportkey 'secret'", "setopt exportkey ?***?"},
+        {"setopt exportkye secret", "setopt ?***? ?***?"},
+        {"setopt expinterval 25", "setopt expinterval 25"},
         {"south:reg n ann secret", "south: reg n ann ?***?"},
     };
     for (const auto& [text, shown] : cases) EXPECT_EQ(admMaskPasswords(text), shown);

@@ -52,6 +52,25 @@ TEST_F(Files, areReplacedWholeWithTheirPermissions)
     EXPECT_GT(contentOf("/proc/self/maps").size(), 100u) << "a file that does not tell its size";
 }
 
+TEST_F(Files, withSecretsAreNotThoseOfWhoMadeThemFirst)
+{
+    if (geteuid() != 0) GTEST_SKIP() << "only the system's administrator can make files of others";
+    constexpr uid_t other = 65534;
+    struct stat status;
+    ASSERT_EQ(fileReplace(path, ""), 0);
+    ASSERT_EQ(chown(path.c_str(), other, other), 0);
+    EXPECT_EQ(File().open(path, fileWrite | fileCreate | filePrivate), EPERM);
+    EXPECT_EQ(fileReplace(path, "list"), 0);
+    ASSERT_EQ(stat(path.c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, other) << "what is no secret stays his";
+    ASSERT_EQ(chmod(path.c_str(), 0644), 0);
+    EXPECT_TRUE(fileIsOpenToOthers(path));
+    EXPECT_EQ(fileReplace(path, "secret", filePrivate), 0);
+    ASSERT_EQ(stat(path.c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, 0u);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
 TEST_F(Files, getTheirNamesWhenTheyAreWhole)
 {
     for (const int expected : {0, EEXIST}) {

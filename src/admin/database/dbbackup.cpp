@@ -2,6 +2,7 @@
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
+#include "admin/storage/storagecommands.h"
 #include "command/actsummary.h"
 #include "command/admchange.h"
 #include "db/icbackup.h"
@@ -260,7 +261,11 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
                                       {"WAIT", 1, aYesNo(waits)}}))
         return rc;
     if (const AdmRc rc = admFindBackupClass(cmd, className, volumes.devClass)) return rc;
-    if (const AdmRc rc = admCheckVolumeList(cmd, volumes.names)) return rc;
+    if (const AdmRc rc = admReadVolumeList(cmd, volumes.names)) return rc;
+    for (std::string& name : volumes.names) {
+        name = pvrTypeOf(*volumes.devClass)->fullName(*volumes.devClass, name);
+        if (const AdmRc rc = admDemandPlace(cmd, name)) return rc;
+    }
     if (!volumes.takesScratch && volumes.names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (type == IcBackupType::snapshot) volumes.ending = ".DBS";
@@ -315,7 +320,7 @@ AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::stri
     DevClassPointer devClass;
     if (findClass && !className.empty() && !findClass(className)) return RC_NOTFOUND;
     if (const AdmRc rc = admFindBackupClass(cmd, className, devClass)) return rc;
-    if (const AdmRc rc = admCheckVolumeList(cmd, names)) return rc;
+    if (const AdmRc rc = admReadVolumeList(cmd, names)) return rc;
     if (names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
     const PvrTypeRow* const type = pvrTypeOf(*devClass);
     AdmTable<BackupVolume> table(cmd, columns, AdmFormat::standard);

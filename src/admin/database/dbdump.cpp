@@ -183,7 +183,7 @@ static AdmRc dumpDatabase(admCmdDesc& cmd)
         return rc;
     if (className == "DISK") return admRefuse(cmd, RC_SYNTAX, XI_DEVCLASS_DISK);
     if (const AdmRc rc = admFindBackupClass(cmd, className, wanted.volumes.devClass)) return rc;
-    if (const AdmRc rc = admCheckVolumeList(cmd, wanted.volumes.names)) return rc;
+    if (const AdmRc rc = admReadVolumeList(cmd, wanted.volumes.names)) return rc;
     if (!wanted.volumes.takesScratch && wanted.volumes.names.empty())
         return admRefuse(cmd, RC_SYNTAX, XI_VOLNAME_NOSCRATCH);
     wanted.volumes.ending = ".DMP";

@@ -232,6 +232,7 @@ static AdmRc readDefinition(admCmdDesc& cmd, const Kind& kind, NewVolume& volume
     if (read) return read;
     if (const AdmRc rc = admMayWait(cmd, volume.waits)) return rc;
     if (const AdmRc rc = resolve(cmd, volume.name)) return rc;
+    if (const AdmRc rc = admDemandPlace(cmd, volume.name)) return rc;
     if (const AdmRc rc = checkFree(cmd, kind, volume)) return rc;
     if (!isCopy) return volume.megabytes ? checkSize(cmd, kind, volume) : RC_OK;
     if (const AdmRc rc = resolve(cmd, volume.copied)) return rc;

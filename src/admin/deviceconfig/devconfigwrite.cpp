@@ -31,15 +31,9 @@ std::string ssMakeDevConfig()
 
 static pkMutex writing{"&devConfig->writing"};
 
-// Only the owner may read it: it holds passwords.
 static bool write(const std::string& path, const std::string& text) REQUIRES(writing)
 {
-    File old;
-    if (fileExists(path) && (old.open(path, fileWrite) || old.makePrivate())) {
-        outMsgf(SS_DEVCONFIG_OPEN_FAILED, path);
-        return false;
-    }
-    const int error = psWriteList(path, text, ssIsDevConfig);
+    const int error = psWriteList(path, text, ssIsDevConfig, filePrivate); // it holds passwords
     if (error) outMsgf(error == EEXIST ? FMT_FILE_EXISTS : SS_DEVCONFIG_FLUSH_ERROR, path);
     return !error;
 }

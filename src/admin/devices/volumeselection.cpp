@@ -55,9 +55,9 @@ std::vector<AdmKeyword> VolumeOperands::keywords()
     return {{"VOLRANGE", 4, aText(range, 2049)}, {"VOLLIST", 4, admVolumeList(list)}};
 }
 
-AdmRc VolumeOperands::read(const admCmdDesc& cmd, const std::string& volume, VolumeSelection& selection) const
+AdmRc VolumeOperands::read(const admCmdDesc& cmd, const std::string& volume, VolumeSelection& selection)
 {
-    if (const AdmRc rc = admCheckVolumeList(cmd, list)) return rc;
+    if (const AdmRc rc = admReadVolumeList(cmd, list)) return rc;
     if (!list.empty() && (!volume.empty() || !range.empty())) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "VOLLIST");
     if (!range.empty() && !volume.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "VOLRANGE");
     for (const std::string& name : list)

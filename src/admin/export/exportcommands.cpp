@@ -7,6 +7,8 @@
 #include "export/xisessions.h"
 #include "kernel/crypt.h"
 #include "kernel/format.h"
+#include "kernel/optiontable.h"
+#include "kernel/secretoptions.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/export.h"
@@ -195,6 +197,9 @@ static AdmRc begin(const admCmdDesc& cmd, const std::shared_ptr<XiParms>& parms)
 {
     AdmRc registered = RC_OK;
     ProcessNumber process = 0;
+    std::string_view key = "EXPORTKEY";
+    const bool isSecret = secretOptions.exportKey.get() != optFindRow(key)->text;
+    if (parms->volumes.devClass && !parms->preview && !isSecret) outTextLogf(cmd.out, XI_KEY_IS_KNOWN, cmd.name);
     const auto prepare = [&](ProcessNumber number) {
         if (parms->isRestartable) registered = xiRegisterExportSession(*parms, number);
         return registered == RC_OK;

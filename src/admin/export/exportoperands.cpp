@@ -32,7 +32,7 @@ AdmRc xiFindClass(const admCmdDesc& cmd, const std::string& name, AsSdVolumes& v
     if (!volumes.devClass) return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
     const PvrTypeRow* const type = pvrTypeOf(*volumes.devClass);
     if (!type || type->type == filerTapes) return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_BAD_DEVTYPE, name);
-    if (const AdmRc rc = admCheckVolumeList(cmd, volumes.names)) return rc;
+    if (const AdmRc rc = admReadVolumeList(cmd, volumes.names)) return rc;
     for (std::string& volume : volumes.names) volume = type->fullName(*volumes.devClass, volume);
     return RC_OK;
 }

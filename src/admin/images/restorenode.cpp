@@ -85,6 +85,7 @@ static AdmRc readLine(const admCmdDesc& cmd, TextForm form, std::string_view lin
 static AdmRc readList(const admCmdDesc& cmd, TextForm form, const std::string& name, std::vector<NasFile>& files)
 {
     static constexpr std::size_t most = 1000;
+    if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     pkFile file;
     if (name.empty() || file.open(name, "r")) {
         outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, name.empty() ? "(NONE)" : name);

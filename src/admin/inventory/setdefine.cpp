@@ -201,7 +201,7 @@ static AdmRc defineSet(admCmdDesc& cmd)
                                       {"TOCMGMTCLASS", 5, aName(definition.tocClass, pmLongestName), PM_INV_MC_NAME}}))
         return rc;
     if (const AdmRc rc = admDemandFiles(cmd)) return rc;
-    if (const AdmRc rc = admCheckVolumeList(cmd, definition.volumes.names)) return rc;
+    if (const AdmRc rc = admReadVolumeList(cmd, definition.volumes.names)) return rc;
     if (const AdmRc rc = admFindNodes(cmd, nodes, definition.nodes)) return rc;
     if (const AdmRc rc = admDropForeignNodes(cmd, definition.nodes)) return rc;
     if (const AdmRc rc = admFindSetClass(cmd, className, definition.volumes.devClass)) return rc;

@@ -87,7 +87,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
         until = {start.year, start.month, start.day, clock.hour, clock.minute, clock.second};
     }
     if (until > now) return admRefuse(cmd, RC_SYNTAX, CS_INV_BEGINDATE, DateTimeStr(until));
-    if (const AdmRc rc = admCheckVolumeList(cmd, request.volumes.names)) return rc;
+    if (const AdmRc rc = admReadVolumeList(cmd, request.volumes.names)) return rc;
     request.hasBase = !operands.base.empty();
     if (!request.volumes.takesScratch && request.volumes.names.empty())
         return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);

@@ -15,7 +15,7 @@
 #include "platform/file.h"
 #include "platform/filesystem.h"
 
-static constexpr const char* deviceType = "DEVTYPE";
+static constexpr const char *deviceType = "DEVTYPE", *directoryList = "DIRECTORY";
 
 AdmRc admIsBadForClass(const admCmdDesc& cmd, const char* keyword)
 {
@@ -376,7 +376,7 @@ AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands)
     };
     static constexpr Row rows[] = {{deviceType, 4},  {"FORMAT", 4},      {"MOUNTLIMIT", 6},      {"MOUNTRETENTION", 6},
                                    {"MOUNTWAIT", 6}, {"MAXCAPACITY", 6}, {"MINCAPACITY", 6},     {"ESTCAPACITY", 6},
-                                   {"PREFIX", 6},    {"DRIVELETTER", 6}, {"LIBRARY", 4},         {"DIRECTORY", 3},
+                                   {"PREFIX", 6},    {"DRIVELETTER", 6}, {"LIBRARY", 4},         {directoryList, 3},
                                    {"TWOSIDED", 4},  {"SERVERNAME", 7},  {"RETRYPERIOD", 6},     {"RETRYINTERVAL", 6},
                                    {"SHARED", 5},    {"WORM", 4},        {"DRIVEENCRYPTION", 6}, {"SCALECAPACITY", 6},
                                    {"HLADDRESS", 3}};
@@ -391,6 +391,11 @@ AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands)
         if (std::any_of(operands.given.begin(), given,
                         [&](const ClassOperands::Given& other) { return other.keyword == given->keyword; }))
             return admRefuse(cmd, RC_SYNTAX, ATTRIB_REDUNDANT, given->keyword);
+    for (const ClassOperands::Given& given : operands.given) {
+        std::string_view list = given.keyword == directoryList ? given.text : std::string_view();
+        for (std::string_view item; strNextCommaItem(list, item);)
+            if (const AdmRc rc = admDemandPlace(cmd, std::string(item) + "/")) return rc;
+    }
     return RC_OK;
 }
 

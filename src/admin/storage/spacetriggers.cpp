@@ -207,11 +207,34 @@ static int sign(const admCmdDesc& cmd, AdmChange& change, TriggerRow& trigger)
     return triggers.insert(change, trigger);
 }
 
+static std::vector<std::string> prefixesOf(const TriggerRow& trigger)
+{
+    if (isOfPool(trigger.name)) return {trigger.prefix};
+    return {trigger.prefix, trigger.copyPrefix, trigger.secondCopyPrefix};
+}
+
+std::vector<std::string> admTriggerPrefixes(tmTxnDesc* txn)
+{
+    int rc;
+    std::vector<std::string> prefixes;
+    for (const TriggerRow& trigger : triggers.scan(txn, rc))
+        for (std::string& prefix : prefixesOf(trigger)) prefixes.push_back(std::move(prefix));
+    return prefixes;
+}
+
+static AdmRc readNewTrigger(admCmdDesc& cmd, const Kind*& kind, TriggerRow& trigger)
+{
+    if (const AdmRc rc = readTrigger(cmd, kind, trigger)) return rc;
+    for (const std::string& prefix : prefixesOf(trigger))
+        if (const AdmRc rc = admDemandPlace(cmd, prefix)) return rc;
+    return RC_OK;
+}
+
 static AdmRc defineTrigger(admCmdDesc& cmd)
 {
     const Kind* kind = nullptr;
     TriggerRow trigger;
-    if (const AdmRc rc = readTrigger(cmd, kind, trigger)) return rc;
+    if (const AdmRc rc = readNewTrigger(cmd, kind, trigger)) return rc;
     return changeTrigger(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = checkPool(cmd, change, trigger)) return rc;
         const int rc = sign(cmd, change, trigger);
@@ -225,7 +248,7 @@ static AdmRc updateTrigger(admCmdDesc& cmd)
 {
     const Kind* kind = nullptr;
     TriggerRow trigger;
-    if (const AdmRc rc = readTrigger(cmd, kind, trigger)) return rc;
+    if (const AdmRc rc = readNewTrigger(cmd, kind, trigger)) return rc;
     return changeTrigger(cmd, [&](AdmChange& change) {
         int rc = triggers.fetch(change, trigger);
         if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, kind->isNotDefined);

@@ -58,6 +58,9 @@ AdmValue stateList(std::vector<VolumeState>& to);
 // Somebody else works through the volume.
 [[nodiscard]] AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::string& volume);
 
+// Before the server makes or takes a volume by its full name, or a folder for some, whose name then ends in "/".
+[[nodiscard]] AdmRc admDemandPlace(const admCmdDesc& cmd, const std::string& path);
+
 // Before a volume is refused that cannot be used: when there is no such file, how it gets made.
 void admTellMissingFile(const admCmdDesc& cmd, const std::string& volume);
 

@@ -157,6 +157,7 @@ static AdmRc makeOrDefine(const admCmdDesc& cmd, Definition& definition)
         tmTxn txn(HERE);
         if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     }
+    if (const AdmRc rc = admDemandPlace(cmd, ssFullVolName(pool, definition.volume.name))) return rc;
     if (definition.megabytes) {
         const AdmRc rc = checkNewFiles(cmd, pool, definition);
         return rc ? rc : makeAll(cmd, definition);
