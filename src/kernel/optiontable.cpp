@@ -43,8 +43,8 @@ void ListOption::set(std::vector<std::string> list)
 // The database is read from the disk less often the more of it has room in memory.
 static std::int64_t quarterOfMemoryKB()
 {
-    constexpr std::uint64_t least = 256 << 10, most = 1 << 20;
-    return static_cast<std::int64_t>(std::clamp(memAvailable() / 4 / 1024, least, most));
+    constexpr std::uint64_t most = 1 << 20;
+    return static_cast<std::int64_t>(std::min(memAvailable() / 4 / 1024, most));
 }
 
 // The kinds of rows.

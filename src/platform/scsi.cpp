@@ -5,6 +5,7 @@
 #include <scsi/sg.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
+#include <sys/mtio.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
@@ -90,6 +91,17 @@ int SystemLink::execute(const ScsiCommand& command, ScsiReply& reply)
     return 0;
 }
 
+// When the system has reset a drive that is empty now, the tape driver refuses everything but to rewind it.
+static int askDriver(int handle)
+{
+    int version = 0;
+    if (ioctl(handle, SG_GET_VERSION_NUM, &version) >= 0) return 0;
+    if (errno != EIO) return errno;
+    mtop rewind{.mt_op = MTREW, .mt_count = 1};
+    ioctl(handle, MTIOCTOP, &rewind); // this fails, since there is nothing to rewind
+    return ioctl(handle, SG_GET_VERSION_NUM, &version) < 0 ? errno : 0;
+}
+
 // The tape driver lets only one program have a drive. Other drivers let everybody in, so that programs of this system
 // keep each other out.
 int scsiOpen(const std::string& name, std::unique_ptr<ScsiLink>& link)
@@ -98,8 +110,7 @@ int scsiOpen(const std::string& name, std::unique_ptr<ScsiLink>& link)
     int handle = open(name.c_str(), O_RDWR | flags);
     if (handle < 0 && errno == EROFS) handle = open(name.c_str(), O_RDONLY | flags); // or a write-protected one
     if (handle < 0) return errno;
-    int version = 0, error = ioctl(handle, SG_GET_VERSION_NUM, &version) < 0 ? ENOTTY : 0;
-    if (!error && flock(handle, LOCK_EX | LOCK_NB) != 0) error = EBUSY;
+    const int error = flock(handle, LOCK_EX | LOCK_NB) ? EBUSY : askDriver(handle);
     if (error)
         close(handle);
     else

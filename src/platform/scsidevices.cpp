@@ -6,12 +6,18 @@
 
 #include "platform/file.h"
 
+std::string scsiText(std::string_view field)
+{
+    static constexpr std::string_view blanks = " \n";
+    field = field.substr(0, field.find('\0'));
+    field.remove_prefix(std::min(field.find_first_not_of(blanks), field.size()));
+    return std::string(field.substr(0, field.find_last_not_of(blanks) + 1));
+}
+
 static std::string property(const std::string& file) // empty: it has none
 {
     std::string text;
-    if (fileReadAll(file, text)) return {};
-    const std::size_t begin = text.find_first_not_of(" \n"), end = text.find_last_not_of(" \n");
-    return begin == text.npos ? "" : text.substr(begin, end + 1 - begin);
+    return fileReadAll(file, text) ? "" : scsiText(text);
 }
 
 // As the device answers it: four bytes in front, of which the last two are the length.
@@ -20,9 +26,7 @@ static std::string serialOf(const std::string& folder)
     std::string page;
     if (fileReadAll(folder + "vpd_pg80", page) || page.size() < 4) return {};
     const auto byte = [&page](std::size_t at) { return static_cast<unsigned char>(page[at]); };
-    std::string serial = page.substr(4, static_cast<std::size_t>(byte(2)) << 8 | byte(3));
-    std::erase_if(serial, [](unsigned char one) { return one <= ' '; });
-    return serial;
+    return scsiText(std::string_view(page).substr(4, static_cast<std::size_t>(byte(2)) << 8 | byte(3)));
 }
 
 static std::string nameOf(const std::string& folder, const std::string& prefix)
@@ -63,7 +67,6 @@ std::vector<ScsiDevice> scsiListDevices(const std::string& systemFolder)
         one.vendor = property(folder + "vendor");
         one.product = property(folder + "model");
         one.serial = serialOf(folder);
-        one.hasDriver = folderExists(folder + "driver");
         one.name = one.type == scsiTape ? nameOf(folder + "scsi_tape", "nst") : nameOf(folder + "scsi_generic", "sg");
         one.nodeWwn = wwnOf(network + "node_name");
         one.portWwn = wwnOf(network + "port_name");

@@ -4,10 +4,12 @@
 #include <map>
 
 #include "command/admres.h"
+#include "command/operands.h"
 #include "device/pvrmanager.h"
 #include "messages/lanfree.h"
 #include "node/smagent.h"
 #include "output/outmsg.h"
+#include "output/stream.h"
 #include "server/smdbserver_private.h"
 #include "server/smpolicyload.h"
 #include "server/smstacache.h"
@@ -119,18 +121,26 @@ public:
     AgentPresence(const AgentPresence&) = delete;
     AgentPresence& operator=(const AgentPresence&) = delete;
 
+    static void forgetOthers() // that are not here now
+    {
+        const Locked lock(mutex);
+        std::erase_if(sessionCounts, [](const auto& one) { return one.second == 0; });
+    }
+    static std::map<std::string, int> all()
+    {
+        const Locked lock(mutex);
+        return sessionCounts;
+    }
+
 private:
     bool leave() // true: it was the last one
     {
         const Locked lock(mutex);
-        const auto at = sessionCounts.find(sess.id);
-        if (--at->second > 0) return false;
-        sessionCounts.erase(at);
-        return true;
+        return --sessionCounts[sess.id] == 0;
     }
 
     static inline pkMutex mutex{"&SMV->staSessions"};
-    static inline std::map<std::string, int> sessionCounts GUARDED_BY(mutex); // by agent
+    static inline std::map<std::string, int> sessionCounts GUARDED_BY(mutex); // by agent; 0: it was here before
     SESSDESC& sess;
 };
 } // namespace
@@ -147,3 +157,23 @@ static void SmDatabaseServerSession(SESSDESC& sess, SignOn&)
 
 // It belongs to the program, so that no start step is needed.
 static const bool isServed = (smRegisterSession(SessionKind::agentDatabase, SmDatabaseServerSession), true);
+
+// ---- Display -------------------------------------------------------------------------------------------------------
+
+static AdmRc showAgents(admCmdDesc& cmd)
+{
+    bool areForgotten = false;
+    if (const AdmRc rc = admOperands(cmd, 0, {aWord<bool>(areForgotten, {{"CLEARLIST", 9, true}})})) return rc;
+    if (areForgotten) {
+        AgentPresence::forgetOthers();
+        return RC_OK;
+    }
+    const std::map<std::string, int> agents = AgentPresence::all();
+    outPrintf(cmd.out, "List of storage agents that have connected to this server:~");
+    for (const auto& [name, sessions] : agents) outPrintf(cmd.out, "    %s~", name.c_str());
+    if (agents.empty()) outPrintf(cmd.out, "    *NONE*~");
+    return RC_OK;
+}
+
+static constexpr AdmCommandRow rows[] = {{"SHOW STALIST", showAgents}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -256,6 +256,22 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
     EXPECT_TRUE(isOpen());
 }
 
+TEST_F(Robots, ExchangeAVolumeForAnotherWhenTheyAreFull)
+{
+    for (const std::string one : {"0", "1", "2", "3", "4"}) library.add("slot" + one, "VOL00" + one + "L5");
+    labelAll("SCRATCH");
+    server.forget();
+    run("CHECKIN LIBVOLUME ROBOT NEW001L5 SWAP=YES STATUS=SCRATCH CHECKLABEL=NO");
+    EXPECT_TRUE(server.says(OPER_REMOVE_AND_INSERT_PORT));
+    library.carry("VOL000L5", "port0", "");
+    library.add("port0", "NEW001L5");
+    reply();
+    EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
+    EXPECT_EQ(library.barcodeIn("slot0"), "NEW001L5");
+    EXPECT_EQ(volumes().front()[0], "NEW001L5");
+    EXPECT_EQ(volumes().size(), 5u);
+}
+
 TEST_F(Robots, TakeVolumesInAndOutWithTheirMagazine)
 {
     std::ofstream(library.folder / "library", std::ios::app) << "magazine\nproduct AIT-LDR\n";
@@ -600,6 +616,7 @@ TEST_F(Robots, KnowADriveThatWasTakenWhenItWasDefined)
     std::filesystem::create_directories(library.drive(1));
     ASSERT_EQ(others.open(library.drive(1), fileRead), 0);
     ASSERT_TRUE(others.lock());
+    run("UPDATE DRIVE ROBOT D1 SERIAL=AUTODETECT ELEMENT=AUTODETECT", RC_INUSE); // what is known of it stays
     run("DELETE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT");
     run("DELETE DRIVE ROBOT D1");
     defineDrive("ROBOT", "D1", library.drive(1));

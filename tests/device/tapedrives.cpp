@@ -9,6 +9,7 @@
 #include "device/scsi/changer.h"
 #include "device/scsi/scsisense.h"
 #include "device/scsi/tapedrive.h"
+#include "device/scsi/tapeformats.h"
 #include "device/virtual/virtuallibrary.h"
 #include "support/virtuallibrary.h"
 
@@ -236,6 +237,28 @@ TEST_F(TapeDrives, WhatDrivesCannotDoIsLeftOut)
     int blocks = 0;
     while (!write(*scaled, 1 << 18, 1)) blocks++;
     EXPECT_LE(blocks, 16);
+}
+
+TEST(DriveModels, AreKnownByTheirProducts)
+{
+    struct Row {
+        std::string_view product;
+        std::uint32_t type, writes;
+    };
+    for (const Row& row : {Row{"K7X6", 25, 0x3},
+                           {"K7X6-2", 25, 0xF},
+                           {"K7X6-3", 25, 0xC000C},
+                           {"K7X6-4", 25, 0x3C0000},
+                           {"Ultrium 4-SCSI", 21, 0xF0},
+                           {"Unheard-of", 13, 0}}) {
+        std::vector<std::byte> inquiry(56, std::byte{' '});
+        inquiry[0] = std::byte{scsiTape};
+        std::transform(row.product.begin(), row.product.end(), inquiry.begin() + 16,
+                       [](char one) { return static_cast<std::byte>(one); });
+        const TapeModel can = tapeModelOf(dd_find_model(inquiry));
+        EXPECT_EQ(can.deviceType, row.type) << row.product;
+        EXPECT_EQ(can.writeFormats, row.writes) << row.product;
+    }
 }
 
 TEST(SenseData, AreReadInBothFormats)

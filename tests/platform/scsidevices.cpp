@@ -23,7 +23,6 @@ TEST(ScsiDevices, AreReadFromTheSystem)
     put(drive + "vpd_pg80", std::string("\x01\x80\x00\x06  A 17", 10));
     put(drive + "scsi_tape/nst0/dev", "9:128\n");
     put(drive + "scsi_tape/st0/dev", "9:0\n");
-    ASSERT_EQ(folderMake(drive + "driver"), 0);
     put(changer + "type", "8\n");
     put(changer + "scsi_generic/sg3/dev", "21:3\n");
     put(folder / "fc_transport/target2:0:1/node_name", "0x500a0b1c2d3e4f50\n");
@@ -34,13 +33,11 @@ TEST(ScsiDevices, AreReadFromTheSystem)
     ASSERT_EQ(devices.size(), 2u);
     const ScsiDevice& tape = devices[0];
     EXPECT_EQ(tape.type, scsiTape);
-    EXPECT_EQ(tape.vendor + "/" + tape.product + "/" + tape.serial, "MAKER/Drive 5/A17");
+    EXPECT_EQ(tape.vendor + "/" + tape.product + "/" + tape.serial, "MAKER/Drive 5/A 17");
     EXPECT_EQ(tape.name, "/dev/nst0");
-    EXPECT_TRUE(tape.hasDriver);
     EXPECT_EQ(tape.portWwn, "500A0B1C2D3E4F51");
     EXPECT_EQ(tape.portId, 0x010200u);
     EXPECT_EQ(devices[1].type, scsiChanger);
     EXPECT_EQ(devices[1].name, "/dev/sg3");
     EXPECT_EQ(devices[1].lun, 1u);
-    EXPECT_FALSE(devices[1].hasDriver);
 }

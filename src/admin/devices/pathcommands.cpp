@@ -204,7 +204,8 @@ static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
     std::string_view list = given.device;
     if (given.from().name == admGetServerName() && given.isOnline != false)
         for (std::string_view item; strNextCommaItem(list, item);)
-            given.devices.push_back(MmsAskDevice(std::string(item), !given.isToDrive()));
+            given.devices.push_back(given.isToDrive() ? MmsAskDrive(given.library, std::string(item))
+                                                      : MmsAskDevice(std::string(item), true));
     if (given.isOfServer() || given.device.empty() || given.isOnline == false) return RC_OK;
     if (const AdmRc rc = findDestination(cmd, given)) return rc;
     MoverPointer mover;

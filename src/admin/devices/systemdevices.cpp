@@ -46,7 +46,7 @@ static constexpr AdmColumn<ScsiDevice> systemColumns[] = {
     {{HD_PRODUCT, 16, alignLeft, 1033}, inAll, [](Device d) { return admTextOrNone(d.product); }},
     {{HD_SERIAL, 16, alignLeft, 1261}, inAll, [](Device d) { return admTextOrNone(d.serial); }},
     {{HD_DEVICE_NAME, 12, alignLeft, 1254}, inAll, [](Device d) { return admTextOrNone(d.name); }},
-    {{HD_DRIVER, 6, alignLeft, 1032}, inAll, [](Device d) { return d.hasDriver ? Cell("NATIVE") : Cell(); }},
+    {{HD_DRIVER, 6, alignLeft, 1032}, inAll, [](Device d) { return d.name.empty() ? Cell() : Cell("NATIVE"); }},
     {{HD_SCSI_PORT, 4, alignRight, 1037}, inLong, [](Device d) { return number(d.port); }},
     {{HD_SCSI_BUS, 4, alignRight, 1038}, inLong, [](Device d) { return number(d.bus); }},
     {{HD_SCSI_TARGET, 6, alignRight, 1039}, inLong, [](Device d) { return number(d.target); }},
@@ -57,7 +57,7 @@ static constexpr AdmColumn<ScsiDevice> systemColumns[] = {
                                    : d.library.empty() ? "UNKNOWN"
                                                        : d.library; }},
     {{HD_ELEMENT, 7, alignRight, 1256}, inAll, [](Device d) { return d.element ? number(d.element) : Cell(); }},
-    {{HD_DRIVER_CHANGE_NEEDED, 6, alignLeft, 1032}, inLong, [](Device d) { return admYesNo(!d.hasDriver); }},
+    {{HD_DRIVER_CHANGE_NEEDED, 6, alignLeft, 1032}, inLong, [](Device d) { return admYesNo(d.name.empty()); }},
 };
 
 static AdmRc querySystemDevices(admCmdDesc& cmd)
@@ -80,7 +80,7 @@ static AdmRc querySystemDevices(admCmdDesc& cmd)
     std::vector<ScsiDevice> devices = scsiListDevices();
     scsiFindLibraries(devices);
     std::erase_if(devices, [&](Device device) {
-        const Driver itsOwn = device.hasDriver ? Driver::native : Driver::none;
+        const Driver itsOwn = device.name.empty() ? Driver::none : Driver::native;
         const bool isOfTape = isDrive(device) || isLibrary(device);
         return !isOfTape || (type && type != device.type) || (driver != Driver::any && driver != itsOwn);
     });

@@ -161,8 +161,12 @@ struct MmsDevice { // what answers by the device of a path
     bool answers = false; // else it is away, or somebody else has it
     DeviceIdentity identity{};
     DeviceType type{}; // of the volumes that it takes
+    std::optional<std::uint16_t> element{}; // where a drive's library has it
+    bool isElsewhere = false;               // the library knows its drives, and this is none of them
 };
 MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // for who has it now
+// A drive, and then its library. That can take long, as when its door is open: nobody may wait for who asks.
+MmsDevice MmsAskDrive(const std::string& library, const std::string& name);
 
 struct PvrTypeRow;
 class MmsDrive // the right to use a drive, with its path from this server
@@ -265,9 +269,10 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     // A new one, when its own software can be asked.
     MmsRc (*checkLibrary)(const Library& library) = nullptr;
     MmsRc (*completeDrive)(Drive& drive, const char*& keyword) = nullptr;
-    // The same of a drive that is defined or updated now, when the library itself can be asked.
+    // The same of a drive that is defined or updated now, if the library can be asked; it may tell the element.
     MmsRc (*checkDrive)(Drive& drive, const char*& keyword) = nullptr;
-    // A path leads there by this device.
+    void (*locateDrive)(const std::string& library, MmsDevice& device) = nullptr; // by what the drive has answered
+    // A path leads there by this device. Nobody is asked any more, since others wait.
     MmsRc (*identifyDrive)(Drive& drive, const MmsDevice& device) = nullptr;
     MmsRc (*identifyLibrary)(Library& library, const MmsDevice& device) = nullptr;
     // Later, when a drive has become usable, or is offline or deleted.

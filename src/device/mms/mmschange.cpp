@@ -179,15 +179,16 @@ MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const s
     return insert(txn, libraries, library);
 }
 
-// What answers by the path from this server now, if there is one.
+// What answers by the path from this server now. Without a name: there is no path.
 static MmsDevice findDevice(const std::string& library, const std::string& drive)
 {
     const MmsPaths* const paths = mmsPaths();
     std::string devices;
-    if (!paths || paths->find(library, drive, devices)) return {};
-    for (std::string_view rest = devices, name; strNextCommaItem(rest, name);)
-        if (MmsDevice device = MmsAskDevice(std::string(name)); device.answers) return device;
-    return {};
+    MmsDevice device;
+    if (!paths || paths->find(library, drive, devices)) return device;
+    for (std::string_view rest = devices, name; !device.answers && strNextCommaItem(rest, name);)
+        device = drive.empty() ? MmsAskDevice(std::string(name)) : MmsAskDrive(library, std::string(name));
+    return device;
 }
 
 static MmsRc checkSerial(Library& library, const Library& old)
@@ -273,29 +274,48 @@ static MmsRc checkElement(tmTxnDesc* txn, const Drive& drive)
     return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
 }
 
-static MmsRc check(tmTxnDesc* txn, LibraryType type, Drive& drive, const char*& keyword)
+static MmsRc checkOthers(tmTxnDesc* txn, const Drive& drive)
 {
-    const auto checkDrive = MmsTypeOf(type).checkDrive;
-    if (const MmsRc rc = checkDrive ? checkDrive(drive, keyword) : mmsOk) return rc;
-    if (const MmsRc rc = checkSerial(txn, drive)) return rc;
-    return checkElement(txn, drive);
+    const MmsRc rc = checkSerial(txn, drive);
+    return rc ? rc : checkElement(txn, drive);
+}
+
+// Nobody else is to wait for the library's answer. So it is asked before the lock, and then the rows are read again.
+template <typename Describe>
+static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& drive, bool asksLibrary,
+                             const char*& keyword, Describe describe)
+{
+    std::optional<std::uint16_t> element;
+    if (asksLibrary) {
+        if (const MmsRc rc = describe()) return rc;
+        const auto check = MmsTypeOf(library.type).checkDrive;
+        if (const MmsRc rc = check ? check(drive, keyword) : mmsOk) return rc;
+        element = drive.element;
+    }
+    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
+    if (const MmsRc rc = describe()) return rc;
+    if (!asksLibrary) return mmsOk;
+    drive.element = element;
+    return checkOthers(txn, drive);
 }
 
 MmsRc MmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
                      const std::string& name, const DriveChanges& changes, const char*& keyword)
 {
-    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{libraryName};
-    Drive drive{libraryName, name};
-    if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
-    const MmsRc found = MmsFetchDrive(txn, drive);
-    if (found != mmsNoDrive) return found ? found : mmsDriveExists;
-    if (library.type == LibraryType::file && !options.enableFileLibraries) {
-        outMsgf(FILE_LIBRARIES_ARE_NOT_ALLOWED);
-        return mmsWrongDeviceType;
-    }
-    if (const MmsRc rc = MmsDescribeDrive(library.type, drive, changes, keyword)) return rc;
-    if (const MmsRc rc = check(txn, library.type, drive, keyword)) return rc;
+    Drive drive;
+    const auto describe = [&] {
+        drive = {libraryName, name};
+        if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
+        const MmsRc found = MmsFetchDrive(txn, drive);
+        if (found != mmsNoDrive) return found ? found : mmsDriveExists;
+        if (library.type == LibraryType::file && !options.enableFileLibraries) {
+            outMsgf(FILE_LIBRARIES_ARE_NOT_ALLOWED);
+            return mmsWrongDeviceType;
+        }
+        return MmsDescribeDrive(library.type, drive, changes, keyword);
+    };
+    if (const MmsRc rc = describeAndLock(txn, library, drive, true, keyword, describe)) return rc;
     sign(drive, administrator);
     return insert(txn, drives, drive);
 }
@@ -315,13 +335,20 @@ static bool saysWhichItIs(const DriveChanges& changes)
     });
 }
 
+// Whether the drive itself has to tell one of these.
+static bool areDetected(const DriveChanges& changes)
+{
+    Drive drive{.element = 1, .serial = "1"};
+    for (const MmsChange<Drive>& change : changes) change.apply(drive);
+    return !drive.element || drive.serial->empty();
+}
+
 static MmsRc identify(tmTxnDesc* txn, LibraryType type, Drive& drive, const MmsDevice& device)
 {
     if (device.type != DeviceType::none) drive.deviceType = static_cast<std::uint32_t>(device.type);
     const auto identify = MmsTypeOf(type).identifyDrive;
-    if (const MmsRc rc = identify ? identify(drive, device) : mmsOk) return rc;
-    if (const MmsRc rc = checkSerial(txn, drive)) return rc;
-    return checkElement(txn, drive);
+    const MmsRc rc = identify ? identify(drive, device) : mmsOk;
+    return rc ? rc : checkOthers(txn, drive);
 }
 
 static MmsRc tellIfBusy(tmTxnDesc* txn, const Drive& drive)
@@ -339,15 +366,19 @@ static MmsRc tellIfBusy(tmTxnDesc* txn, const Drive& drive)
 MmsRc MmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
                      const std::string& name, const DriveChanges& changes, const char*& keyword)
 {
-    if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{libraryName};
-    Drive drive{libraryName, name};
-    if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
-    if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
-    if (const MmsRc rc = MmsDescribeDrive(library.type, drive, changes, keyword)) return rc;
-    if (const MmsRc rc = needsFreeDrive(changes) ? check(txn, library.type, drive, keyword) : mmsOk) return rc;
-    if (const MmsRc rc = mmsReserveDrive(txn, drive, DriveChange::update, needsFreeDrive(changes))) return rc;
+    Drive drive;
+    const auto describe = [&] {
+        drive = {libraryName, name};
+        if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
+        if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
+        return MmsDescribeDrive(library.type, drive, changes, keyword);
+    };
     const MmsDevice device = saysWhichItIs(changes) ? findDevice(libraryName, name) : MmsDevice();
+    const bool needsFree = needsFreeDrive(changes);
+    if (const MmsRc rc = describeAndLock(txn, library, drive, needsFree, keyword, describe)) return rc;
+    if (const MmsRc rc = mmsReserveDrive(txn, drive, DriveChange::update, needsFree)) return rc;
+    if (!device.name.empty() && !device.answers && areDetected(changes)) return mmsDriveAway;
     if (const MmsRc rc = device.answers ? identify(txn, library.type, drive, device) : mmsOk) return rc;
     if (const MmsRc rc = tellIfBusy(txn, drive)) return rc;
     sign(drive, administrator);
@@ -381,6 +412,15 @@ MmsDevice MmsAskDevice(const std::string& name, bool waits)
     const int error = scsiIdentify(name, device.identity, waits);
     device.answers = !error;
     device.type = error == EBUSY ? DeviceType::none : pvrFindDeviceType(name, device.identity);
+    return device;
+}
+
+MmsDevice MmsAskDrive(const std::string& library, const std::string& name)
+{
+    MmsDevice device = MmsAskDevice(name);
+    const LibraryPointer its = MmsFindLibDesc(library);
+    const auto locate = its ? MmsTypeOf(its->type).locateDrive : nullptr;
+    if (device.answers && locate) locate(library, device);
     return device;
 }
 

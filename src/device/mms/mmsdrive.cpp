@@ -291,7 +291,7 @@ static DrivePointer identified(const DrivePointer& drive, const std::string& dev
     std::string own;
     if (drive->deviceType != mmsUnknownDevice || !mmsHasTables()) return drive;
     if (!paths || paths->find(drive->library, drive->name, own)) return drive;
-    const MmsDevice found = MmsAskDevice(device);
+    const MmsDevice found = MmsAskDrive(drive->library, device);
     tmTxn txn(HERE);
     if (found.type == DeviceType::none || !txn) return drive;
     if (MmsIdentify(txn, drive->library, drive->name, {found}) || txn.end()) return drive;

@@ -46,6 +46,10 @@ private:
     int readStatus(std::optional<ElementKind> kind, unsigned first, unsigned count, std::vector<Element>& elements);
     bool readPages(std::span<const std::byte> data, std::vector<Element>& elements) const;
     Element readRow(ElementKind kind, std::span<const std::byte> row, bool hasBarcode, bool hasSecondBarcode) const;
+    bool isModel(std::initializer_list<int> models) const
+    {
+        return std::count(models.begin(), models.end(), device.identity().model) > 0;
+    }
     unsigned robot() const;
     PortDoor door() const { return scsiDoorOf(device.identity().model); }
     int loadMagazine();
@@ -221,7 +225,8 @@ int ScsiChanger::readStatus(std::optional<ElementKind> kind, unsigned first, uns
 {
     std::vector<std::byte> data(largestAnswer);
     const auto ask = [&](bool withSerials) {
-        return send({0xB8, 0x10U | static_cast<unsigned>(kind.value_or(ElementKind{})), high(first), low(first),
+        const unsigned barcodes = withSerials && isModel({108, 168, 179, 230}) ? 0 : 0x10; // some tell one or the other
+        return send({0xB8, barcodes | static_cast<unsigned>(kind.value_or(ElementKind{})), high(first), low(first),
                      high(count), low(count), withSerials, largestAnswer >> 16, high(largestAnswer), low(largestAnswer),
                      0, 0},
                     seconds->elementStatus, data);
@@ -256,17 +261,12 @@ bool ScsiChanger::readPages(std::span<const std::byte> data, std::vector<Element
     return true;
 }
 
-// Up to the first blank; empty when there is anything else than printable characters.
-static std::string textOf(std::span<const std::byte> field)
+// Empty when there is anything else than printable characters.
+static std::string textOf(std::string_view field)
 {
-    std::string text;
-    for (const std::byte one : field) {
-        const char character = static_cast<char>(one);
-        if (character == ' ' || character == '\0') break;
-        if (character <= ' ' || character > '~') return {};
-        text += character;
-    }
-    return text;
+    const std::string text = scsiText(field);
+    const auto isPrintable = [](char one) { return one >= ' ' && one <= '~'; };
+    return std::all_of(text.begin(), text.end(), isPrintable) ? text : "";
 }
 
 // By two characters, which end the barcodes of most media and which some changers tell by themselves.
@@ -296,17 +296,12 @@ static int mediumTypeOf(std::string_view barcode)
     return barcode.size() >= 8 && barcode[6] == 'L' ? mediumTypeOf('L', barcode[7]) : -1;
 }
 
-static bool tellsMediumTypes(int model) // behind the barcode
-{
-    static constexpr int models[] = {131, 132, 220, 221, 222, 224, 225, 226, 228};
-    return std::count(std::begin(models), std::end(models), model) > 0;
-}
-
 Element ScsiChanger::readRow(ElementKind kind, std::span<const std::byte> row, bool hasBarcode,
                              bool hasSecondBarcode) const
 {
     static constexpr std::size_t barcodeSize = 36, nameHeader = 4, vendorAndProduct = 24;
     const auto at = [row](std::size_t index) { return index < row.size() ? std::to_integer<unsigned>(row[index]) : 0; };
+    const std::string_view text(reinterpret_cast<const char*>(row.data()), row.size());
     Element element{.kind = kind, .address = be16(row.data())};
     element.isFull = at(2) & 1;
     element.wasPutByOperator = kind == ElementKind::port && at(2) & 2;
@@ -315,13 +310,14 @@ Element ScsiChanger::readRow(ElementKind kind, std::span<const std::byte> row, b
     if (at(9) & 0x80) element.source = be16(&row[10]);
     std::size_t next = 12;
     if (hasBarcode && row.size() >= next + barcodeSize) {
-        if (element.isFull) element.barcode = textOf(row.subspan(next, barcodeSize));
+        const std::string_view field = text.substr(next, barcodeSize); // other things can follow behind a blank
+        if (element.isFull) element.barcode = textOf(field.substr(0, field.find(' ')));
         next += barcodeSize;
     }
     if (hasSecondBarcode) next += barcodeSize;
     const bool isStored = kind == ElementKind::slot || kind == ElementKind::port;
-    const bool isTold =
-        element.isFull && isStored && hasBarcode && row.size() >= 54 && tellsMediumTypes(device.identity().model);
+    const bool isTold = element.isFull && isStored && hasBarcode && row.size() >= 54 &&
+                        isModel({131, 132, 220, 221, 222, 224, 225, 226, 228}); // behind the barcode
     element.mediaType =
         isTold ? mediumTypeOf(static_cast<char>(at(52)), static_cast<char>(at(53))) : mediumTypeOf(element.barcode);
     if (isStored && element.isAccessible && element.barcode.starts_with("CLN")) element.abnormal = abnormalCleaner;
@@ -329,7 +325,7 @@ Element ScsiChanger::readRow(ElementKind kind, std::span<const std::byte> row, b
     std::size_t size = at(next + 3), begin = next + nameHeader;
     if (kind != ElementKind::drive || begin + size > row.size()) return element;
     if ((at(next + 1) & 15) == 1 && size > vendorAndProduct) begin += vendorAndProduct, size -= vendorAndProduct;
-    element.serial = textOf(row.subspan(begin, size));
+    element.serial = textOf(text.substr(begin, size));
     return element;
 }
 
@@ -337,10 +333,8 @@ Element ScsiChanger::readRow(ElementKind kind, std::span<const std::byte> row, b
 
 unsigned ScsiChanger::robot() const
 {
-    // These have one that has no address.
-    static constexpr int without[] = {112, 115, 122, 143, 146, 147, 152, 155, 157};
-    const bool isWithout = std::count(std::begin(without), std::end(without), device.identity().model) > 0;
-    return isWithout ? 0 : ranges[0].first;
+    const bool hasNoAddress = isModel({112, 115, 122, 143, 146, 147, 152, 155, 157});
+    return hasNoAddress ? 0 : ranges[0].first;
 }
 
 int ScsiChanger::carry(unsigned from, unsigned to, bool turns, unsigned port)
@@ -404,14 +398,14 @@ int ScsiChanger::loadMagazine()
 
 int ScsiChanger::auditPorts()
 {
-    static constexpr int standard[] = {94, 106, 107, 130, 131, 156}; // the others have a command of their own for it
     if (const int code = findRanges()) return code;
     const ElementRange ports = range(ElementKind::port);
     if (ports.count == 0) return compIllegalRequest;
-    const bool isStandard = std::count(std::begin(standard), std::end(standard), device.identity().model) > 0;
-    return send({isStandard ? 0x37U : 0xE7U, 1, high(ports.first), low(ports.first), 0, 0, high(ports.count),
-                 low(ports.count), 0, 0},
-                seconds->elementStatus);
+    const bool isStandard = isModel({94, 106, 107, 130, 131, 156}); // the others have a command of their own for it
+    const unsigned first = isModel({108, 179}) ? 1 : ports.first;
+    return send(
+        {isStandard ? 0x37U : 0xE7U, 1, high(first), low(first), 0, 0, high(ports.count), low(ports.count), 0, 0},
+        seconds->elementStatus);
 }
 
 int ScsiChanger::logPage(unsigned page, std::vector<std::byte>& data)

@@ -91,7 +91,10 @@ static constexpr Products tapeProducts[] = {
     {65, {"Ultrium 3-SCSI", "LTO-3 HH"}},
     {66, {"Ultrium 4-SCSI", "LTO-4 HH"}},
     {67, {"Ultrium 5-SCSI", "LTO-5 HH"}},
+    {23, {"K7X6-2"}},
     {88, {"K7X6-3"}},
+    {24, {"K7X6-4"}},
+    {22, {"K7X6"}},
     {89, {"K5X2"}},
     {92, {"K7X4H"}},
     {91, {"K7X4E"}},
@@ -295,16 +298,17 @@ int dd_find_model(std::span<const std::byte> inquiry)
 }
 
 static constexpr ModelRange families[] = {
-    {0, 5, DeviceFamily::tape4mm},      {6, 6, DeviceFamily::dlt},
-    {7, 21, DeviceFamily::tape4mm},     {25, 36, DeviceFamily::tape8mm},
-    {37, 48, DeviceFamily::qic},        {49, 59, DeviceFamily::dlt},
-    {60, 61, DeviceFamily::dtf},        {62, 73, DeviceFamily::lto},
-    {78, 87, DeviceFamily::ecartridge}, {88, 88, DeviceFamily::k7x6},
-    {89, 89, DeviceFamily::k5x2},       {90, 92, DeviceFamily::k7x4},
-    {93, 93, DeviceFamily::ecartridge}, {94, 237, DeviceFamily::changer},
-    {238, 243, DeviceFamily::optical},  {244, 244, DeviceFamily::opticalOld},
-    {245, 247, DeviceFamily::worm12},   {248, 251, DeviceFamily::optical},
-    {252, 252, DeviceFamily::worm14},   {253, 257, DeviceFamily::optical},
+    {0, 5, DeviceFamily::tape4mm},        {6, 6, DeviceFamily::dlt},
+    {7, 21, DeviceFamily::tape4mm},       {22, 24, DeviceFamily::k7x6},
+    {25, 36, DeviceFamily::tape8mm},      {37, 48, DeviceFamily::qic},
+    {49, 59, DeviceFamily::dlt},          {60, 61, DeviceFamily::dtf},
+    {62, 73, DeviceFamily::lto},          {78, 87, DeviceFamily::ecartridge},
+    {88, 88, DeviceFamily::k7x6},         {89, 89, DeviceFamily::k5x2},
+    {90, 92, DeviceFamily::k7x4},         {93, 93, DeviceFamily::ecartridge},
+    {94, 237, DeviceFamily::changer},     {238, 243, DeviceFamily::optical},
+    {244, 244, DeviceFamily::opticalOld}, {245, 247, DeviceFamily::worm12},
+    {248, 251, DeviceFamily::optical},    {252, 252, DeviceFamily::worm14},
+    {253, 257, DeviceFamily::optical},
 };
 
 DeviceFamily scsiFamilyOf(int model)

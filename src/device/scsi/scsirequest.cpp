@@ -12,7 +12,6 @@
 #include "device/virtual/virtuallibrary.h"
 #include "kernel/bytes.h"
 #include "kernel/options.h"
-#include "kernel/strings.h"
 #include "output/trace.h"
 #include "platform/clock.h"
 #include "platform/eventlog.h"
@@ -26,9 +25,7 @@ static constexpr unsigned recoveredError = 1, unitAttention = 6; // sense keys
 static std::string textAt(std::span<const std::byte> data, std::size_t offset, std::size_t size)
 {
     const char* text = reinterpret_cast<const char*>(data.data());
-    if (offset >= data.size()) return {};
-    std::string_view found = std::string_view(text, data.size()).substr(offset, size);
-    return std::string(strTrim(found.substr(0, found.find('\0'))));
+    return offset < data.size() ? scsiText(std::string_view(text, data.size()).substr(offset, size)) : "";
 }
 
 // The world-wide name is a number of 8 bytes, in one of the identifiers that the device tells.

@@ -271,7 +271,7 @@ int ScsiTapeDrive::medium(TapeMedium& medium)
         medium.type = known->mediumType;
     }
     const int model = device.identity().model;
-    if ((model >= 63 && model <= 67) || model == 88) medium.isWorm = at(1) == 1;
+    if ((model >= 63 && model <= 67) || family == DeviceFamily::k7x6) medium.isWorm = at(1) == 1;
     if (model == 68 || model == 69) medium.isWorm = at(1) == wormType;
     if (itsInfo.makesWorm || model == 71) medium.isWorm = hasWormType();
     if (capacity(medium.format, medium.megabytes)) medium.megabytes = 0;

@@ -70,6 +70,7 @@ static constexpr TapeFormat formats[] = {
     {k7x6, 0x00001, 0x00002, 0x51},
     {k7x6, 0x00004, 0x00008, 0x52},
     {k7x6, 0x40000, 0x80000, 0x53},
+    {k7x6, 0x100000, 0x200000, 0x54},
 };
 
 const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format)
@@ -170,7 +171,10 @@ static constexpr ModelRow models[] = {
     {86, {typeEcartridge, 0x00000CC0, 0x000000C0}},
     {87, {typeEcartridge, 0x00000CC3, 0x00000003}},
     {93, {typeEcartridge, 0x00030000, 0x00030000}},
+    {22, {typeK7x6, 0x00000003, 0x00000003}},
+    {23, {typeK7x6, 0x0000000F, 0x0000000F}},
     {88, {typeK7x6, 0x000C000F, 0x000C000C}},
+    {24, {typeK7x6, 0x003C000F, 0x003C0000}},
     {89, {typeK5x2, 0x000C0000, 0x000C0000}},
     {90, {typeK7x4, 0x00300000, 0x00300000}},
     {91, {typeK7x4, 0x00F00000, 0x00C00000}},

@@ -39,8 +39,7 @@ std::vector<ScsiDevice> virtualList(const std::string& name)
                                                      : int{scsiTape},
                                .vendor = "KORB",
                                .serial = one.kind == 1 ? folder.serial() : one.serial,
-                               .name = folder.pathOf(one),
-                               .hasDriver = true});
+                               .name = folder.pathOf(one)});
     return devices;
 }
 

@@ -46,18 +46,18 @@ static MmsRc completeDrive(Drive& drive, const char*& keyword)
     if (!drive.acsDriveId) return mmsMissesAttribute;
     const std::optional<AcsDriveId> id = AcsParseDriveId(*drive.acsDriveId);
     const LibraryPointer library = MmsFindLibDesc(drive.library);
-    return id && (!library || id->acs == library->acsId.value_or(acsAny)) ? mmsOk : mmsBadDriveAttribute;
+    if (!id || (library && id->acs != library->acsId.value_or(acsAny))) return mmsBadDriveAttribute;
+    for (const DriveView& other : MmsListDrives(drive.library))
+        if (other.drive->name != drive.name && AcsDriveOf(*other.drive) == *id) return mmsBadDriveAttribute;
+    return mmsOk;
 }
 
 static MmsRc checkDrive(Drive& drive, const char*& keyword)
 {
-    const AcsDriveId id = AcsDriveOf(drive);
     keyword = "ACSDRVID";
-    for (const DriveView& other : MmsListDrives(drive.library))
-        if (other.drive->name != drive.name && AcsDriveOf(*other.drive) == id) return mmsBadDriveAttribute;
     AcsItem now;
     if (!AcsLoad()) return mmsLibraryOffline;
-    return AcsQueryDrive(id, now) && (now.status == acsDriveIsFree || now.status == acsDriveInUse)
+    return AcsQueryDrive(AcsDriveOf(drive), now) && (now.status == acsDriveIsFree || now.status == acsDriveInUse)
                ? mmsOk
                : mmsBadDriveAttribute;
 }

@@ -188,8 +188,9 @@ static MmsRc emptyPorts(Checkin& work)
     return mmsOk;
 }
 
-// Another volume leaves a full library: a scratch one, or the one that was used least.
-static MmsRc swapOut(const MmsCheckin& request)
+// Another volume leaves a full library: a scratch one, or the one that was used least. It lies in a port then, if there
+// are any.
+static MmsRc swapOut(const MmsCheckin& request, std::optional<Element>& leaving)
 {
     std::vector<LibVolume> all;
     if (const MmsRc rc = MmsListLibVolumes(request.library, all)) return rc;
@@ -200,20 +201,26 @@ static MmsRc swapOut(const MmsCheckin& request)
     const auto found = std::min_element(all.begin(), all.end(), [&](const LibVolume& left, const LibVolume& right) {
         return rank(left) < rank(right);
     });
-    if (found == all.end()) return mmsLibraryFull;
+    const bool hasPorts = ScsiHasPorts(request.library); // else somebody has to empty its slot first
+    if (found == all.end() || !(hasPorts || request.waitMinutes)) return mmsLibraryFull;
     outMountMsgf(MMS_WILL_TRY_SWAP, request.library);
     MmsCheckout checkout{{request.library, request.isUnwanted}, found->name};
     checkout.checksLabel = request.identifiedBy == MmsIdentity::label;
-    return MmsCheckOut(checkout);
+    checkout.waitsForPort = hasPorts;
+    if (const MmsRc rc = MmsCheckOut(checkout)) return rc;
+    ScsiElements now;
+    if (const MmsRc rc = now.read(request.library, ScsiElements::Anew::ports)) return rc;
+    if (checkout.port && now.at(checkout.port)) leaving = *now.at(checkout.port);
+    return mmsOk;
 }
 
-static MmsRc awaitOne(Checkin& work)
+static MmsRc awaitOne(Checkin& work, const std::optional<Element>& leaving = {})
 {
     ScsiSlot slot; // where people put it in libraries without a port
     if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;
     if (const MmsRc rc = ScsiRequestUserAction(work.request, work.ports, work.request.volume, work.request.waitMinutes,
-                                               slot.address, found))
+                                               slot.address, found, leaving))
         return rc;
     return take(work, found, slot.address);
 }
@@ -228,7 +235,8 @@ MmsRc ScsiCheckinVolumes(MmsCheckin& request)
     const MmsRc rc = awaitOne(work);
     if (rc != mmsLibraryFull || !request.swaps) return rc;
     activity.end(); // a check-out begins only then
-    if (const MmsRc failed = swapOut(request)) return failed;
+    std::optional<Element> leaving;
+    if (const MmsRc failed = swapOut(request, leaving)) return failed;
     if (const MmsRc failed = activity.begin(request.library, kind, request.isUnwanted)) return failed;
-    return awaitOne(work);
+    return awaitOne(work, leaving);
 }

@@ -38,17 +38,22 @@ static MmsRc checkDrive(Drive& drive, const char*& keyword)
     return drive.element || tellsSerials(all) ? mmsOk : mmsBadDriveAttribute;
 }
 
+static void locateDrive(const std::string& library, MmsDevice& device)
+{
+    ScsiElements elements;
+    const std::string& serial = device.identity.serial;
+    if (serial.empty() || elements.read(library) || !tellsSerials(elements.of(ElementKind::drive))) return;
+    const Element* const found = elements.of(Drive{.library = library, .serial = serial});
+    device.isElsewhere = !found;
+    if (found) device.element = found->address;
+}
+
 static MmsRc identifyDrive(Drive& drive, const MmsDevice& device)
 {
     if (const MmsRc rc = MmsIdentifyTape(drive, device)) return rc == mmsDriveAway ? mmsOk : rc;
-    ScsiElements elements;
-    if (elements.read(drive.library) || !tellsSerials(elements.of(ElementKind::drive))) return mmsOk;
-    Drive bySerial = drive;
-    bySerial.element.reset();
-    const Element* const found = elements.of(bySerial);
-    if (!found) return mmsNoElement;
-    if (drive.element && *drive.element != found->address) return mmsOtherElement;
-    drive.element = found->address;
+    if (device.isElsewhere) return mmsNoElement;
+    if (drive.element && device.element && drive.element != device.element) return mmsOtherElement;
+    if (device.element) drive.element = device.element;
     return mmsOk;
 }
 
@@ -120,6 +125,7 @@ const MmsTypeRow mmsScsiType{.type = LibraryType::scsi,
                              .driveKeywords = driveKeywords,
                              .completeLibrary = completeLibrary,
                              .checkDrive = checkDrive,
+                             .locateDrive = locateDrive,
                              .identifyDrive = identifyDrive,
                              .identifyLibrary = identifyLibrary,
                              .prepare = ScsiPrepareLibrary,

@@ -140,9 +140,11 @@ bool ScsiHasPorts(const std::string& library);
 // The homes of the library's volumes: what lies elsewhere, nobody knows yet.
 [[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
 // A volume that somebody puts into the library when he is asked for it: into a port, or if there are none into `slot`.
-// mmsCancelled; mmsVolumeIsNotThere after a message. The ports are closed then, as after the next one.
+// mmsCancelled; mmsVolumeIsNotThere after a message. The ports are closed then, as after the next one. In the port
+// `leaving` lies another volume, which he is to take out for it.
 [[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
-                                          std::uint32_t minutes, std::uint16_t slot, Element& found);
+                                          std::uint32_t minutes, std::uint16_t slot, Element& found,
+                                          const std::optional<Element>& leaving = {});
 // Cartridges that nobody can fetch now, but for volumes at home: after a message for each, how many there are.
 int ScsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
                          const std::set<std::uint16_t>& homes);

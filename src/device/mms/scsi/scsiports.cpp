@@ -30,15 +30,22 @@ int ScsiTellInaccessible(const std::string& library, const std::vector<Element>&
 
 // ---- One volume ----------------------------------------------------------------------------------------------------
 
+// Where nobody reads barcodes, only a reply tells that another cartridge lies there now.
+static bool isStillThere(const Element& leaving, const Element& port, bool hasReplied)
+{
+    return port.address == leaving.address && port.barcode == leaving.barcode && (!hasReplied || !port.barcode.empty());
+}
+
 // False: nothing is there.
-static bool findPutIn(const std::string& library, std::uint16_t slot, Element& found)
+static bool findPutIn(const std::string& library, std::uint16_t slot, const std::optional<Element>& leaving,
+                      bool hasReplied, Element& found)
 {
     ScsiElements elements;
     if (elements.read(library, ScsiElements::Anew::ports)) return false;
     const std::vector<Element> ports = elements.of(ElementKind::port);
     for (const Element& port : ports) {
         if (!port.isAccessible) outMountMsgf(MMS_WARN_SLOT_INACCESSIBLE, int{port.address}, library);
-        if (port.isAccessible && port.isFull) {
+        if (port.isAccessible && port.isFull && !(leaving && isStillThere(*leaving, port, hasReplied))) {
             found = port;
             return true;
         }
@@ -73,16 +80,19 @@ static MmsRc await(OpRequest& request, const MmsRequest& of, ScsiPorts& ports)
 }
 
 MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
-                            std::uint32_t minutes, std::uint16_t slot, Element& found)
+                            std::uint32_t minutes, std::uint16_t slot, Element& found,
+                            const std::optional<Element>& leaving)
 {
     ports.close();
-    if (findPutIn(request.library, slot, found)) return mmsOk;
+    if (findPutIn(request.library, slot, leaving, false, found)) return mmsOk;
     const bool intoPort = ScsiHasPorts(request.library);
     if (!minutes) {
         outMountMsgf(MMS_EE_PORT_EMPTY, request.library);
         return mmsVolumeIsNotThere;
     }
-    OpRequest asked({.what = intoPort ? OpAsk::insertIntoPort : OpAsk::insertIntoSlot,
+    OpRequest asked({.what = leaving    ? OpAsk::exchangeInPort
+                             : intoPort ? OpAsk::insertIntoPort
+                                        : OpAsk::insertIntoSlot,
                      .deviceType = typeName(request.library),
                      .volume = volume,
                      .writes = true,
@@ -91,7 +101,7 @@ MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const s
                      .minutes = minutes});
     do {
         if (const MmsRc rc = await(asked, request, ports)) return rc;
-    } while (!findPutIn(request.library, slot, found));
+    } while (!findPutIn(request.library, slot, leaving, asked.reply(), found));
     ports.close();
     return mmsOk;
 }
