@@ -346,13 +346,14 @@ int pvrMgrConfirmMountPoint(const std::string& client, const LibShareToken& toke
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// The client may still have the drive open: nobody touches it.
-static bool takeOver(Lent& one, const std::string& volume)
+// The client may still have the drive open: nobody touches it. Where it has no path any more, the volume is taken back
+// instead, and mounted in another drive.
+static bool takeOver(Lent& one, const MmsMount& mount)
 {
     Claim idle = claimFirst([&](const Lent& other) {
-        return other.isIdle && other.client == one.client && holds(other, one.devClass->library, volume);
+        return other.isIdle && other.client == one.client && holds(other, one.devClass->library, mount.volume);
     });
-    if (!idle) return false;
+    if (!idle || !MmsIsReached(mount, idle->drive.definition())) return false;
     idle.remove();
     const Locked lock(mutex);
     one.drive = std::move(idle->drive);
@@ -370,13 +371,14 @@ static int mount(Lent& one, const std::string& owner, const std::vector<std::str
 {
     const std::string& library = one.devClass->library;
     const bool isScratch = open.volume.empty();
-    if (!isScratch) (void)MmsDismountIdleVolume(library, open.volume); // this server or another client had it last
     MmsMount mount{.devClass = one.devClass, .volume = open.volume, .writes = open.writes || isScratch};
     mount.isEmpty = isScratch;
     mount.lastUse = open.use;
     mount.client = one.client;
     mount.owner = owner;
     mount.drives = drives;
+    if (!isScratch && takeOver(one, mount)) return pvrMgrOk;
+    if (!isScratch) (void)MmsDismountIdleVolume(library, open.volume); // this server or a client had it last
     MmsDrive drive;
     const MediaNote note({mount.writes ? MediaState::outputMountWait : MediaState::inputMountWait, {}, mount.volume});
     if (const MmsRc rc = MmsMountVolume(mount, drive)) return answerOf(rc);
@@ -425,7 +427,7 @@ static int describe(const Lent& one, bool needsPath, LibShareOpen& open)
 static int open(Lent& one, const std::string& owner, const std::vector<std::string>& drives, LibShareOpen& open)
 {
     const bool isScratch = open.volume.empty();
-    int rc = !isScratch && takeOver(one, open.volume) ? int{pvrMgrOk} : mount(one, owner, drives, open);
+    int rc = mount(one, owner, drives, open);
     if (!rc && (rc = describe(one, drives.empty(), open))) {
         takeDrive(one);
         if (isScratch) (void)MmsReleaseSharedLibVol(one.devClass->library, open.volume, owner);
@@ -463,7 +465,7 @@ void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const
 static void noteUse(const MmsDrive& drive, const LibShareClose& close)
 {
     MmsLogBytesProcessed(drive.device(), close.kilobytes);
-    if (close.needsCleaning) MmsAskForCleaning(drive.definition());
+    if (close.needsCleaning) MmsDriveWantsCleaning(drive.device());
     if (close.isDriveBroken) MmsDriveIsBroken(drive.definition());
 }
 

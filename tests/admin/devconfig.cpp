@@ -83,6 +83,8 @@ TEST_F(DeviceConfig, IsEnoughWithoutTheDatabase)
     std::string text = content();
     text.replace(text.find(server.folder.path()), server.folder.path().size(), "/directory/that/is/gone");
     text.insert(text.find(wanted), "\\\n"); // as a person may have divided it
+    text += "DEFINE PATH NORTH GONE1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=GONE DEVICE=\"FILE\" DIRECTORY=\"" +
+            directories + directories + "\" ONLINE=YES\n"; // longer than a command can be
     ASSERT_EQ(fileReplace(server.folder / "home/config", text), 0);
     server.halt();
     admInitAgent();

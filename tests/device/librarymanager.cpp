@@ -90,7 +90,11 @@ TEST_F(LibraryManager, GivesVolumesToTheNewNameOfAClient)
         EXPECT_EQ(close(*branch, "VOL000", true, token), libShareOk);
         EXPECT_EQ(smReleaseMountPoint(*branch, tapes, token), libShareOk);
     }
-    EXPECT_EQ(manager.run("update libvolume robot vol000 status=private owner=other").rc, RC_OK);
+    const std::string giveTo = "update libvolume robot vol000 status=private owner=";
+    manager.run("define server third serverpassword=third hladdress=127.0.0.1 lladdress=1");
+    for (const char* const server : {"third", "manager"}) EXPECT_EQ(manager.run(giveTo + server).rc, RC_INVALIDUSE);
+    EXPECT_EQ(manager.owners(), "VOL000=BRANCH ");
+    EXPECT_EQ(manager.run(giveTo + "other").rc, RC_OK);
     EXPECT_EQ(manager.owners(), "VOL000=OTHER ");
     ServerSession other = as("OTHER");
     EXPECT_EQ(open(*other, acquire(*other), "VOL000"), "VOL000");
@@ -112,6 +116,22 @@ TEST_F(LibraryManager, FetchesIdleVolumesForOthers)
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL001=BRANCH VOL002=MANAGER ");
     EXPECT_EQ(manager.driveOf("VOL000"), "");
     EXPECT_NE(manager.driveOf("VOL001"), "");
+}
+
+TEST_F(LibraryManager, MountsIdleVolumesWhereTheirClientReachesThem)
+{
+    ServerSession branch = as("BRANCH");
+    const LibShareToken token = acquire(*branch);
+    EXPECT_EQ(open(*branch, token), "VOL000");
+    std::uint32_t idle = token.number;
+    EXPECT_EQ(smCloseVol(*branch, {.volume = "VOL000", .retentionMinutes = 60, .needsCleaning = true}, idle),
+              libShareOk);
+    const std::string drive = manager.driveOf("VOL000");
+    EXPECT_EQ(manager.run("delete path branch d" + drive.substr(5) + " srctype=server desttype=drive library=robot").rc,
+              RC_OK);
+    EXPECT_EQ(open(*branch, token, "VOL000"), "VOL000");
+    EXPECT_NE(manager.driveOf("VOL000"), drive);
+    EXPECT_EQ(manager.run("select msgno from actlog where msgno=8907").rc, RC_NOTFOUND); // nobody wants it cleaned
 }
 
 // While a client writes, its manager can end and start again: the drive stays the client's until that one begins anew.

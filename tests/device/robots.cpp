@@ -247,6 +247,8 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
     server.forget();
     run("CHECKIN LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH");
     EXPECT_TRUE(server.says(OPER_INSERT_VOLUME_INTO_PORT));
+    run("CHECKIN LIBVOLUME ROBOT VOL001L5 STATUS=PRIVATE", RC_INUSE);
+    run("LABEL LIBVOLUME ROBOT VOL001L5", RC_INUSE);
     EXPECT_TRUE(isOpen());
     library.carry("VOL001L5", "", "port0");
     (void)joe->run("REPLY 2"); // likewise

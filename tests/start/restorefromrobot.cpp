@@ -164,7 +164,7 @@ TEST_F(RestoreFromRobot, KeepsATapeThatWasUsedAgain)
 
 TEST_F(RestoreFromRobot, FindsItsTapeAndPutsItBack)
 {
-    restoreFrom({"SCSI", "changer", "LTO5", "VOL001L5", "LTO", " LABELSOURCE=BARCODE", "slot1"});
+    restoreFrom({"SCSI SHARED=YES", "changer", "LTO5", "VOL001L5", "LTO", " LABELSOURCE=BARCODE", "slot1"});
 }
 
 TEST_F(RestoreFromRobot, AsksTheManagerOfTheLibrary)

@@ -121,19 +121,23 @@ static bool isPassedOver(const ConfigStatement& statement, const admCmdDesc& cmd
     return cmd.tokens.size() < 3 || strUpper(cmd.tokens[2].text) != deviceClass || pvrFindDevClass(deviceClass);
 }
 
-static bool isOfOtherClass(std::string_view text, const std::string& deviceClass)
+// With their directories some lines are too long: those of classes that older servers wrote, and those of paths by
+// which other servers reach files.
+static bool isUnneeded(std::string_view text, const std::string& deviceClass)
 {
     const std::string verb = strUpper(strNextWord(text)), object = strUpper(strNextWord(text));
-    return strAbbrevMatch(verb, "DEFINE", 3) && strAbbrevMatch(object, "DEVCLASS", 3) &&
-           strUpper(strNextWord(text)) != deviceClass;
+    if (!strAbbrevMatch(verb, "DEFINE", 3)) return false;
+    return strAbbrevMatch(object, "PATH", 2) ||
+           (strAbbrevMatch(object, "DEVCLASS", 3) && strUpper(strNextWord(text)) != deviceClass);
 }
 
 static bool take(const ScriptCommand& line, const std::string& file, const std::string& deviceClass)
 {
     admCmdDesc cmd;
     cmd.text = line.text;
-    const bool isReadable = admTokenizeCommand(cmd.text, cmd.tokens) == TokenRc::ok && !cmd.tokens.empty();
-    if (!isReadable && isOfOtherClass(cmd.text, deviceClass)) return true; // older servers wrote longer ones
+    const TokenRc rc = admTokenizeCommand(cmd.text, cmd.tokens);
+    if (rc == TokenRc::tooLong && isUnneeded(cmd.text, deviceClass)) return true;
+    const bool isReadable = rc == TokenRc::ok && !cmd.tokens.empty();
     const ConfigStatement* const statement = isReadable ? findStatement(cmd.tokens) : nullptr;
     if (statement) cmd.name = strUpper(cmd.tokens[0].text) + " " + statement->object;
     if (statement && (isPassedOver(*statement, cmd, deviceClass) || statement->take(cmd) == RC_OK)) return true;

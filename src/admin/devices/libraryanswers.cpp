@@ -19,6 +19,10 @@ struct Row {
 constexpr auto library = &MmsObject::library, drive = &MmsObject::drive, volume = &MmsObject::volume,
                keyword = &MmsObject::keyword, libraryType = &MmsObject::libraryType;
 
+void tellWrongOwner(const admCmdDesc& cmd, const MmsObject& object)
+{
+    outTextf(cmd.out, MMS_WRONG_OWNER_NAME, object.volume, object.owner);
+}
 void tellManagerAway(const admCmdDesc& cmd, const MmsObject&) { outTextf(cmd.out, MMS_LIB_SHARE_OPEN_SESS_FAILED); }
 
 constexpr Row rows[] = {
@@ -67,7 +71,7 @@ constexpr Row rows[] = {
     {mmsDriveIsUpdated, RC_INUSE, tell<MMS_DRIVE_UPDATE_INPROGRESS, drive>},
     {mmsLibraryIsDeleted, RC_INUSE, tell<MMS_LIBRARY_DELETE_INPROGRESS, library>},
     {mmsLibraryIsUpdated, RC_INUSE, tell<MMS_LIBRARY_UPDATE_INPROGRESS, library>},
-    {mmsOwnerRefused, RC_INVALIDUSE, nullptr},
+    {mmsOwnerRefused, RC_INVALIDUSE, tellWrongOwner},
     {mmsLibraryHasPaths, RC_ISREFERENCED, tell<MMS_PATHS_EXIST, library>},
     {mmsNoElement, RC_ERROR, tell<MMS_LIB_CANNOT_FIND_ELTNUM, drive, library>},
     {mmsSerialExists, RC_SYNTAX, tell<MMS_SERIAL_CONFLICT, library>},

@@ -8,6 +8,7 @@ struct MmsObject { // what a command is about, as far as it has that
     std::string library{}, drive{}, volume{};
     std::string keyword{};     // whose value is wrong
     std::string libraryType{}; // empty: that which the library has
+    std::string owner{};       // whose the volume cannot be
 };
 // How an answer of the libraries is told. 0: RC_OK, without a message.
 AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object);

@@ -179,8 +179,7 @@ static AdmRc updateLibVolume(admCmdDesc& cmd)
     if (const AdmRc rc = readUpdate(cmd, to)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         const MmsRc rc = update(change, to);
-        if (rc == mmsOwnerRefused) outTextf(cmd.out, MMS_WRONG_OWNER_NAME, to.volume, to.owner);
-        if (rc) return pvrCmdReportRc(cmd, rc, {.library = to.library, .volume = to.volume});
+        if (rc) return pvrCmdReportRc(cmd, rc, {.library = to.library, .volume = to.volume, .owner = to.owner});
         change.tell(MMS_LIBVOL_UPDATED, to.volume, to.library);
         return RC_OK;
     });

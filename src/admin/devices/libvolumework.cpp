@@ -27,6 +27,7 @@ namespace
 template <typename Request> struct LibraryWork : procStatus { // the library stays as it is while it lives
     Request request{};
     MmsLibraryUse use{};
+    MmsVolReservation reservation{}; // of the volume, if it is about a single one
     std::function<std::string(const LibraryWork&)> tells{};
     std::string text() override { return tells(*this); }
 };
@@ -54,8 +55,9 @@ static AdmRc begin(const admCmdDesc& cmd, const WorkPointer<Request>& work, cons
     const std::string& library = work->request.library;
     if (const MmsRc rc = work->use.take(library)) return pvrCmdReportRc(cmd, rc, {.library = library});
     work->request.isUnwanted = [raw = work.get()] { return raw->isCancelled(); };
-    const auto whole = [run](procStatus&) {
+    const auto whole = [run, raw = work.get()](procStatus&) {
         const bool isDone = run();
+        raw->reservation.release();
         admTellDeviceChange(); // it tells which volumes are where
         return isDone;
     };
@@ -163,7 +165,9 @@ static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
     if (const AdmRc rc = checkOperands(cmd, request, given)) return rc;
     VolumeSelection selection;
     if (const AdmRc rc = given.volumes.read(cmd, request.volume, selection)) return rc;
-    if (given.search == Search::no && selection.isGiven()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    const bool isSearch = given.search != Search::no, hasOwner = !request.owner.empty(); // for what somebody names
+    if (isSearch ? hasOwner && !selection.isGiven() : selection.isGiven())
+        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     const bool isCleaner = given.status == LibVolumeStatus::cleaner;
     const MmsIdentity usual = !isCleaner                   ? MmsIdentity::label
                               : given.search == Search::no ? MmsIdentity::none
@@ -181,15 +185,16 @@ static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
     return RC_OK;
 }
 
-static MmsRc checkNew(const MmsCheckin& request)
+static MmsRc checkNew(const MmsCheckin& request, MmsVolReservation& reservation)
 {
     if (const MmsRc rc = check(request.library, typeOf(request.library).checkIn)) return rc;
     if (!admCanOwnVolumes(request.owner)) return mmsBadOwner;
     if (request.volume.empty()) return mmsOk;
     if (const MmsRc rc = MmsCheckStatus(request.volume, request.status, request.owner)) return rc;
     LibVolume row{request.library, request.volume};
+    const MmsRc taken = reservation.obtain(request.library, request.volume, MmsVolumeUse::checkin);
     const MmsRc found = MmsFindLibVolume(row);
-    return found == mmsVolumeIsNotThere ? mmsOk : found ? found : mmsVolumeIsThere;
+    return found == mmsVolumeIsNotThere ? taken : found ? found : mmsVolumeIsThere;
 }
 
 static std::string textOf(const LibraryWork<MmsCheckin>& work)
@@ -224,8 +229,8 @@ static AdmRc checkIn(admCmdDesc& cmd)
     const auto work = std::make_shared<LibraryWork<MmsCheckin>>();
     MmsCheckin& request = work->request;
     if (const AdmRc rc = readCheckin(cmd, request)) return rc;
-    if (const MmsRc rc = checkNew(request))
-        return pvrCmdReportRc(cmd, rc, {.library = request.library, .volume = request.volume});
+    if (const MmsRc rc = checkNew(request, work->reservation))
+        return pvrCmdReportRc(cmd, rc, {.library = request.library, .volume = request.volume, .owner = request.owner});
     work->tells = textOf;
     ProcessNumber process = 0;
     const AdmRc rc = begin(
@@ -420,7 +425,10 @@ static AdmRc label(admCmdDesc& cmd)
     MmsLabel& request = work->request;
     if (const AdmRc rc = readLabel(cmd, request)) return rc;
     MmsRc wrong = check(request.library, typeOf(request.library).label);
-    if (!wrong && !request.volume.empty() && MmsIsVolumeUsed(request.volume)) wrong = mmsVolumeIsKnown;
+    if (!wrong && !request.volume.empty())
+        wrong = MmsIsVolumeUsed(request.volume)
+                    ? mmsVolumeIsKnown
+                    : work->reservation.obtain(request.library, request.volume, MmsVolumeUse::label);
     if (wrong) return pvrCmdReportRc(cmd, wrong, {.library = request.library, .volume = request.volume});
     work->tells = [](const LibraryWork<MmsLabel>& of) {
         return of.request.volume.empty()

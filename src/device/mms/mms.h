@@ -82,7 +82,7 @@ enum MmsRc : int { // fixed: shown by traces
     mmsDriveIsUpdated = 239,
     mmsLibraryIsDeleted = 242,
     mmsLibraryIsUpdated = 243,
-    mmsOwnerRefused = 244, // after a message
+    mmsOwnerRefused = 244,
     mmsNoPath = 251,
     mmsLibraryHasPaths = 254,
     mmsNoElement = 266, // the library does not know the drive

@@ -9,6 +9,7 @@
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsshared.h"
+#include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
 #include "device/pvrmanager.h"
 #include "device/pvropen.h"
@@ -306,7 +307,7 @@ MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string
 }
 
 // Where a library client wants a volume, there it must be able to use it. A file is where it is, whatever its drive.
-static bool isReached(const MmsMount& mount, const Drive& drive)
+bool MmsIsReached(const MmsMount& mount, const Drive& drive)
 {
     std::string device;
     if (mmsIsFile(drive)) return true;
@@ -377,7 +378,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
         lease->deviceType = mount.devClass->type;
         const bool isOfFiler = mount.devClass->type == filerTapes;
         MmsRc rc = mmsNoPath;
-        if (isReached(mount, *drive))
+        if (MmsIsReached(mount, *drive))
             rc = isOfFiler ? takeFilersPath(mount.devClass->server, *drive, lease->device, lease->path)
                            : takePath(*drive, lease->device, lease->path);
         if (!rc && !isOfFiler && !answers()) continue;
@@ -525,7 +526,8 @@ MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
     }
     const MmsTypeRow& type = MmsTypeOf(library->type);
     if (!type.mount) return mmsNoMount;
-    if (library->isShared.value_or(0) && library->type != LibraryType::file)
+    // A start mode serves no clients, and has no table that tells whose a volume is.
+    if (library->isShared.value_or(0) && library->type != LibraryType::file && MmsKnowsVolumes())
         if (const MmsRc rc = prepareShared(mount)) return rc;
     if (const MmsRc rc = type.mount(*library, mount, drive)) return rc;
     drive.tell(DriveState::loaded, mount.volume);

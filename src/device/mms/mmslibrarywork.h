@@ -87,7 +87,7 @@ struct MmsCheckout : MmsRequest {
 enum class MmsIdentity { label, barcode, none }; // how a cartridge tells which volume it is; none: it is not asked
 
 struct MmsCheckin : MmsRequest {
-    std::string volume{}; // one that somebody puts in; empty: those that are found
+    std::string volume{}; // one that somebody puts in, and that the caller has reserved; empty: those that are found
     LibVolumeStatus status = LibVolumeStatus::scratch;
     MmsIdentity identifiedBy = MmsIdentity::label;
     bool fromPorts = false; // those that are found there, else in the slots
@@ -101,7 +101,7 @@ struct MmsCheckin : MmsRequest {
 enum class MmsLabelSource { prompt, barcode, list };
 
 struct MmsLabel : MmsRequest {
-    std::string volume{}; // one that somebody puts in; empty: those that are found
+    std::string volume{}; // as above
     MmsLabelSource source = MmsLabelSource::prompt;
     bool overwrites = false, fromPorts = false;
     std::optional<LibVolumeStatus> checksInAs{};

@@ -93,12 +93,11 @@ static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::
 // mmsFailed: it is not taken, after a message; mmsTold: because of its label.
 static MmsRc take(MmsCheckin& request, MmsManager& manager, MmsVisit& visit, const MmsManagedVolume& volume)
 {
-    if (const MmsRc rc = MmsCheckStatus(volume.name, request.status, request.owner)) {
-        if (rc == mmsWrongStatus) outMountMsgf(MMS_ILLEGAL_VOLSTAT, checkinName, volume.name, request.library);
-        return mmsFailed;
-    }
     MmsVolReservation reservation;
-    if (!reservation.obtainFor(checkinName, request.library, volume.name, MmsVolumeUse::checkin)) return mmsFailed;
+    if (!MmsMayCheckIn(request, volume.name) ||
+        (request.volume.empty() &&
+         !reservation.obtainFor(checkinName, request.library, volume.name, MmsVolumeUse::checkin)))
+        return mmsFailed;
     if (request.identifiedBy == MmsIdentity::label)
         if (const MmsRc rc = checkLabel(visit, request.library, volume.name)) {
             if (rc == mmsTold) (void)manager.putOut(volume);
@@ -145,7 +144,8 @@ static MmsRc label(MmsLabel& request, MmsManager& manager, MmsVisit& visit, cons
         outMountMsgf(MMS_VOLUME_EXISTS, labelName, volume.name, request.library);
         return mmsFailed;
     }
-    if (!reservation.obtainFor(labelName, request.library, volume.name, MmsVolumeUse::label)) return mmsFailed;
+    if (request.volume.empty() && !reservation.obtainFor(labelName, request.library, volume.name, MmsVolumeUse::label))
+        return mmsFailed;
     if (const MmsRc rc = visit.begin(volume.name)) return rc;
     const bool isWritten = MmsLabelInDrive(request, visit.where(), volume.name);
     if (const MmsRc rc = visit.end()) return rc;

@@ -8,6 +8,7 @@
 #include "command/admsettings.h"
 #include "db/icvolhist.h"
 #include "device/mms/mmsinventory.h"
+#include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvrbegun.h"
 #include "device/pvrfile.h"
@@ -21,6 +22,13 @@ static bool isThisServer(const std::string& server) { return nameOf(server) == a
 
 // The server has another name now, or is gone: whoever needs its volumes may have them.
 static bool isNobody(const std::string& server) { return !isThisServer(server) && !serverDirectory.find(server); }
+
+// For those who say so: the server with the new name is where the one with the old name was.
+static bool isNewNameOf(const std::string& before, const std::string& server)
+{
+    const auto was = serverDirectory.find(before), is = serverDirectory.find(server);
+    return was && is && was->highAddress == is->highAddress && was->lowAddress == is->lowAddress;
+}
 
 static bool isShared(const std::string& library)
 {
@@ -105,7 +113,9 @@ MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::strin
     VolHistRow entry;
     if (icLockVolHist(txn)) return mmsLockConflict;
     if (const MmsRc rc = findRemoteVolume(txn, volume, entry)) return rc;
-    if (entry.volume.empty()) return MmsCheckOwner(txn, volume, server);
+    if (!isNewNameOf(entry.location.value_or(""), server))
+        if (const MmsRc rc = MmsCheckOwner(txn, volume, server)) return rc;
+    if (entry.volume.empty()) return mmsOk;
     if (isThisServer(server)) return removeRemoteVolume(txn, entry);
     entry.location = server;
     icNoteHistoryChange(txn);
@@ -115,15 +125,21 @@ MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::strin
 MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status, const std::string& owner)
 {
     if (status == LibVolumeStatus::scratch) return MmsGetPools().isUsed(txn, volume, true) ? mmsWrongStatus : mmsOk;
-    const MmsRc rc = owner.empty() ? mmsOk : MmsCheckOwner(txn, volume, owner);
-    if (rc == mmsOwnerRefused) outMsgf(MMS_WRONG_OWNER_NAME, volume, owner);
-    return rc;
+    return owner.empty() ? mmsOk : MmsCheckOwner(txn, volume, owner);
 }
 
 MmsRc MmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner)
 {
     const tmTxn txn(HERE);
     return txn ? MmsCheckStatus(txn, volume, status, owner) : mmsNoMemory;
+}
+
+bool MmsMayCheckIn(const MmsCheckin& request, const std::string& volume)
+{
+    const MmsRc rc = MmsCheckStatus(volume, request.status, request.owner);
+    if (rc == mmsWrongStatus) outMountMsgf(MMS_ILLEGAL_VOLSTAT, "CHECKIN LIBVOLUME", volume, request.library);
+    if (rc == mmsOwnerRefused) outMountMsgf(MMS_WRONG_OWNER_NAME, volume, request.owner);
+    return !rc;
 }
 
 // Others can have private volumes that were checked in for nobody.

@@ -27,13 +27,13 @@ struct MmsSharedVolume {
 // locked, since it waits for whoever takes the volume, or deletes its entries; nobody else takes it until the
 // transaction ends.
 [[nodiscard]] MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
-// Whether it can become a volume of this status and this owner, if one is given. mmsWrongStatus; mmsOwnerRefused after
-// a message.
+// Whether it can become a volume of this status and this owner, if one is given. mmsWrongStatus, mmsOwnerRefused.
 [[nodiscard]] MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
                                    const std::string& owner);
 [[nodiscard]] MmsRc MmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner);
-// Somebody says whose it is from now on, for example when a server has got another name. mmsOwnerRefused: this server
-// uses it. Asked as early as MmsCheckOwner.
+bool MmsMayCheckIn(const struct MmsCheckin& request, const std::string& volume); // the same; false: after a message
+// Somebody says whose it is from now on, for example when a server has got another name. mmsOwnerRefused: it is still
+// used by another one. Asked as early as MmsCheckOwner.
 [[nodiscard]] MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
 // The owner that the history knows; empty: none but perhaps this server.
 [[nodiscard]] MmsRc MmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner);
@@ -45,5 +45,7 @@ struct MmsSharedVolume {
 // history of others.
 [[nodiscard]] MmsRc MmsSyncLibOwnership(const std::string& library);
 
+// Whether the client that wants the mount can use the drive.
+bool MmsIsReached(const MmsMount& mount, const Drive& drive);
 // Who has the drive, and what is in it; an empty name: nobody but this server.
 [[nodiscard]] MmsRc MmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume);

@@ -45,9 +45,12 @@ static bool isWanted(const Checkin& work, const std::string& name)
         outMountMsgf(PVR_BAD_VOLUME_NAME, name);
         return false;
     }
-    const MmsRc rc = MmsCheckStatus(name, request.status, request.owner);
-    if (rc == mmsWrongStatus) outMountMsgf(MMS_ILLEGAL_VOLSTAT, operation, name, request.library);
-    return !rc;
+    return MmsMayCheckIn(request, name);
+}
+
+static bool reserve(const Checkin& work, const std::string& name, MmsVolReservation& reservation)
+{
+    return work.isManual() || reservation.obtainFor(operation, work.request.library, name, MmsVolumeUse::checkin);
 }
 
 // ---- Taking one in -------------------------------------------------------------------------------------------------
@@ -86,8 +89,7 @@ static MmsRc add(Checkin& work, const std::string& name, const Element& from, st
 static MmsRc takeByName(Checkin& work, const std::string& name, const Element& at, std::uint16_t home)
 {
     MmsVolReservation reservation;
-    if (!isWanted(work, name) || !reservation.obtainFor(operation, work.request.library, name, MmsVolumeUse::checkin))
-        return mmsFailed;
+    if (!isWanted(work, name) || !reserve(work, name, reservation)) return mmsFailed;
     if (home != at.address && ScsiMoveMedium(work.request.library, at.address, home)) {
         ScsiReportStuckVolume(name, at.address, home);
         return mmsLibraryIoError;
@@ -104,8 +106,7 @@ static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home)
     const PvrRc read = work.visit.readLabel(label);
     if (read) outMountMsgf(MMS_CHECKIN_NO_LABEL, int{at.address}, library, work.visit.driveName());
     MmsVolReservation reservation;
-    const bool isTaken =
-        !read && isWanted(work, label) && reservation.obtainFor(operation, library, label, MmsVolumeUse::checkin);
+    const bool isTaken = !read && isWanted(work, label) && reserve(work, label, reservation);
     const std::optional<std::uint16_t> mediaCode = MmsDiskCodeOf(work.visit.where());
     if (const MmsRc rc = work.visit.end(isTaken ? home : at.address)) return rc;
     return isTaken ? add(work, label, at, home, mediaCode) : mmsFailed;

@@ -127,7 +127,7 @@ static MmsRc label(Labelling& work, const Element& at, std::uint16_t home)
     if (const MmsRc rc = findName(work, at, name)) return rc;
     MmsVolReservation reservation;
     if ((request.isWanted && !request.isWanted(name)) || !isFree(work, name) ||
-        !reservation.obtainFor(operation, request.library, name, MmsVolumeUse::label))
+        (request.volume.empty() && !reservation.obtainFor(operation, request.library, name, MmsVolumeUse::label)))
         return mmsFailed;
     if (const MmsRc rc = work.visit.begin(at.address, name)) {
         work.hasFailed |= rc == mmsDriveIoError;
