@@ -11,13 +11,13 @@ import sys
 UNKNOWN = set("""
     ArchMigr ArchUpdDescr1 ArchUpdExpDate1 BackMigr BVData LFCloseAggr LFEndStats NQRQueryVolContents
     NQRQueryVolContentsResp NQRWaitCondition NQRWaitConditionResp ObjectSetObjectQuery QueryStgPoolInfo
-    QueryStgPoolInfoResp RemoteDataRef RemoteRefFasTraxBck RemoteRefFasTraxRst Time TimeResp UpdateStgPoolInfo XIFSImport
+    QueryStgPoolInfoResp RefreshVolumeHistory RegID1 RemoteDataRef RemoteRefFasTraxBck RemoteRefFasTraxRst Time TimeResp UpdateStgPoolInfo XIFSImport
     XIInsertResp XIInsertResp2 XIPrepParmsEnhResp XIRestartFsReq XIRestartFsResp""".split())
 # Verbs between servers and agents that stand in one place: the other end is in programs that are not of this source, or
 # one row serves both.
 ONE_END = set("""
     BeginStream BeginTable ChangeMpStatusVerb ConfirmDriveVerb DismountVolumeVerb EndStream EndTable MountVolumeRespVerb
-    MountVolumeVerb PmUnLoadDomain RefreshVolumeHistory ScheduleDef VirtVolDel XIArchive XIBackup XIFSImportEnhanced
+    MountVolumeVerb PmUnLoadDomain ScheduleDef VirtVolDel XIArchive XIBackup XIFSImportEnhanced
     XIPrepParmsEnh XIPrepParmsResp XIQryDefn XIQryObject XIQryObjectResp XISpaceMg""".split())
 
 source = pathlib.Path(sys.argv[1])

@@ -11,6 +11,7 @@ code, fixed length (with the header, up to the variable area), marks and who sen
   zero-ended   one zero byte ends the verb
   enciphered   travels so
   secret       may hold secrets also outside its fields: displays show its fields only
+  checked      its fields are checked even when the option VERBCHECK is off: it changes what is stored, or who may
 Below it stands a row for each field: offset, type, name, greatest length (512/256: by what the peer can do), the name
 under which a bad one is reported, the condition under which it is checked, and its meaning, unless the name is one of
 the words. Displays show only the length of a field of a secret type. Fields are checked in the order of their rows.
@@ -22,7 +23,7 @@ import sys
 NUMBERS = {"u8": "std::uint8_t", "u16": "std::uint16_t", "u32": "std::uint32_t", "u64": "std::uint64_t"}
 TYPES = {name: f"VerbNumber<{kind}>" for name, kind in NUMBERS.items()} | {
     "date": "VerbDate", "text": "VerbText", "block": "VerbBlock", "fixed": "VerbFixed", "rest": "VerbRest"}
-MARKS = {"unnamed", "zero-ended", "enciphered", "secret"}
+MARKS = {"unnamed", "zero-ended", "enciphered", "secret", "checked"}
 LONGEST = {"": "0", "512/256": "verbLongName", "75 x segCount": "verbSegments"}
 CONDITIONS = {  # as the catalogue's "when" column writes them
     r"": "{}",
@@ -58,7 +59,7 @@ class Verb:
         shown = "nullptr" if "unnamed" in self.marks else f'"{self.name}"'
         is_covered = {"enciphered", "secret"} & set(self.marks) or any(field.is_secret for field in self.fields)
         return (f'{{{self.code:#x}, {shown}, {self.fixed}, {flag("zero-ended" in self.marks)}, {flag(is_covered)}, '
-                f'{first_field}, {len(self.fields)}}}')
+                f'{flag("checked" in self.marks)}, {first_field}, {len(self.fields)}}}')
 
 
 class Field:

@@ -275,13 +275,11 @@ public:
     {
         tbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
-        const std::vector<tbColValue> key = values(row, counts.keyColumns);
-        for (int i = counts.keyColumns; i < counts.columns; i++) {
-            const TableColumn<Row>& column = columns[static_cast<std::size_t>(i)];
-            if (!column.placeIn(row)) continue;
-            if (const TbRc rc = tbUpdate(*handle, key, i, column.get(row))) return rc;
-        }
-        return tbOk;
+        std::vector<tbChange> changes;
+        for (int i = counts.keyColumns; i < counts.columns; i++)
+            if (const TableColumn<Row>& column = columns[static_cast<std::size_t>(i)]; column.placeIn(row))
+                changes.push_back({i, column.get(row)});
+        return handle->update(values(row, counts.keyColumns), changes);
     }
 
     [[nodiscard]] int remove(tmTxnDesc* txn, const Row& row) const // by its key
@@ -321,13 +319,8 @@ public:
     }
     template <typename... Field> [[nodiscard]] int update(tbHandle& table, const Row& row, Field Row::*... fields) const
     {
-        const std::vector<tbColValue> key = values(row, counts.keyColumns);
-        int rc = tbOk;
-        const auto write = [&](auto field) {
-            if (rc == tbOk) rc = tbUpdate(table, key, columnOf(field), tbfield::get(row.*field));
-        };
-        (write(fields), ...);
-        return rc;
+        const std::array<tbChange, sizeof...(Field)> changes{tbChange{columnOf(fields), tbfield::get(row.*fields)}...};
+        return table.update(values(row, counts.keyColumns), changes);
     }
     template <typename... Key> [[nodiscard]] int first(tbHandle& table, Row& row, const Key&... key) const
     {

@@ -40,6 +40,10 @@ enum TbRc { // fixed: sent, and shown in messages
 };
 
 using tbColumns = std::span<const tbColValue>;
+struct tbChange { // of a row that exists
+    int column = 0;
+    tbColValue value{};
+};
 
 // A row that was fetched, with its texts. Used again and again it takes no new memory.
 class tbRow
@@ -66,7 +70,7 @@ public:
     enum class Match { exact, abbreviated, floor, ceiling };
     virtual TbRc fetch(Match match, tbColumns key, tbRow& row) = 0;
     virtual TbRc insert(tbColumns row) = 0;
-    virtual TbRc update(tbColumns key, int column, const tbColValue& value) = 0;
+    virtual TbRc update(tbColumns key, std::span<const tbChange> changes) = 0;
     virtual TbRc remove(tbColumns key, tbRow* removed) = 0;
     struct Counts {
         int columns, keyColumns, partitionColumns;
@@ -141,7 +145,8 @@ struct tbBounds {
 [[nodiscard]] inline TbRc tbInsert(tbHandle& table, tbColumns row) { return table.insert(row); }
 [[nodiscard]] inline TbRc tbUpdate(tbHandle& table, tbColumns key, int column, const tbColValue& value)
 {
-    return table.update(key, column, value);
+    const tbChange change{column, value};
+    return table.update(key, {&change, 1});
 }
 [[nodiscard]] inline TbRc tbDelete(tbHandle& table, tbColumns key, tbRow* removed = nullptr)
 {

@@ -52,7 +52,7 @@ public:
     TbRc previous(tbRow& row) override;
     TbRc fetch(Match match, tbColumns key, tbRow& row) override;
     TbRc insert(tbColumns row) override;
-    TbRc update(tbColumns key, int column, const tbColValue& value) override;
+    TbRc update(tbColumns key, std::span<const tbChange> changes) override;
     TbRc remove(tbColumns key, tbRow* removed) override;
     Counts counts() const override { return {table->columns, table->keyColumns, table->partitionColumns}; }
     std::uint32_t page() const override { return place == Place::atRow ? position.leaf : 0; }
@@ -204,25 +204,37 @@ static std::size_t sizeOf(TbBytes encoded, int columns)
     return static_cast<std::size_t>(size);
 }
 
-TbRc LocalTable::update(tbColumns key, int column, const tbColValue& value)
+static void putColumn(Buffer& data, int place, TbBytes column)
+{
+    const auto before = static_cast<std::ptrdiff_t>(sizeOf(data, place)),
+               upTo = static_cast<std::ptrdiff_t>(sizeOf(data, place + 1));
+    const int missing = std::max(place - tbCheckEncodedRow(data), 0); // null columns up to this one
+    const auto at = data.erase(data.begin() + before, data.begin() + upTo);
+    data.insert(data.insert(at, column.begin(), column.end()), static_cast<std::size_t>(missing), std::byte{});
+}
+
+TbRc LocalTable::update(tbColumns key, std::span<const tbChange> changes)
 try {
-    const int place = column - table->keyColumns;
-    if (static_cast<int>(key.size()) != table->keyColumns || place < 0 || column >= table->columns) return tbBadColumns;
-    if (!encode(key, keyBytes)) return tbNotFound;
-    if (!encode({&value, 1}, dataBytes)) return tbRowTooLong;
-    bool fits = true;
-    const auto withNewColumn = [&](TbBytes old, Buffer& data) {
-        const std::size_t before = sizeOf(old, place), upTo = sizeOf(old, place + 1);
-        data.assign(old.begin(), old.begin() + static_cast<std::ptrdiff_t>(before));
-        for (int known = tbCheckEncodedRow(old); known < place; known++)
-            data.push_back({}); // null columns up to this one
-        data.insert(data.end(), dataBytes.begin(), dataBytes.end());
-        data.insert(data.end(), old.begin() + static_cast<std::ptrdiff_t>(upTo), old.end());
-        fits = keyBytes.size() + data.size() <= tbMaxRecord;
-        if (!fits) data.assign(old.begin(), old.end());
+    const auto isOutside = [this](const tbChange& one) {
+        return one.column < table->keyColumns || one.column >= table->columns;
     };
-    const TbTreeRc rc = tbTreeReplace(txn, *table, keyBytes, withNewColumn);
-    return rc == treeOk && !fits ? tbRowTooLong : changed(rc, key, column);
+    if (static_cast<int>(key.size()) != table->keyColumns || std::any_of(changes.begin(), changes.end(), isOutside))
+        return tbBadColumns;
+    if (!encode(key, keyBytes)) return tbNotFound;
+    bool fits = true;
+    const auto withChanges = [&](TbBytes old, Buffer& data) {
+        data.assign(old.begin(), old.end());
+        for (const tbChange& one : changes) {
+            fits = encode({&one.value, 1}, dataBytes);
+            if (fits) putColumn(data, one.column - table->keyColumns, dataBytes);
+            fits = fits && keyBytes.size() + data.size() <= tbMaxRecord;
+            if (!fits) return data.assign(old.begin(), old.end());
+        }
+    };
+    const TbTreeRc rc = tbTreeReplace(txn, *table, keyBytes, withChanges);
+    if (rc == treeOk && !fits) return tbRowTooLong;
+    for (const tbChange& one : changes) (void)changed(rc, key, one.column);
+    return TbRc(rc);
 } catch (const DbPageLost&) {
     return tbNotAvailable;
 }

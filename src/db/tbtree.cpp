@@ -144,6 +144,7 @@ static int replaceInLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const Tb
     if (!found.equal) return treeNotFound;
     const TbRecord old = node.record(found.index);
     replacement(old.data, data);
+    if (!undone && std::equal(data.begin(), data.end(), old.data.begin(), old.data.end())) return treeOk;
     const std::size_t freed = node.recordSpace(old.key.size(), old.data.size());
     const std::size_t needed = node.recordSpace(old.key.size(), data.size());
     if (needed > node.freeSpace() + freed) return needsRoom;

@@ -32,7 +32,7 @@ public:
     TbRc previous(tbRow& row) override { return read(TableOp::previous, row); }
     TbRc fetch(Match match, tbColumns key, tbRow& row) override;
     TbRc insert(tbColumns row) override;
-    TbRc update(tbColumns key, int column, const tbColValue& value) override;
+    TbRc update(tbColumns key, std::span<const tbChange> changes) override;
     TbRc remove(tbColumns key, tbRow* removed) override;
     Counts counts() const override { return itsCounts; }
 
@@ -43,6 +43,7 @@ public:
 
 private:
     static bool mayQueue(std::string_view name);
+    TbRc updateColumn(tbColumns key, int column, const tbColValue& value);
     bool isWholeKey(tbColumns key) const { return key.size() == static_cast<std::size_t>(itsCounts.keyColumns); }
     VerbBuilder request(TableOp operation) const;
     TbRc change(VerbBuilder verb, tbColumns key, int column = tbWholeRow, tbRow* removed = nullptr);
@@ -189,7 +190,7 @@ TbRc RemoteTable::insert(tbColumns values)
     return change(std::move(verb), values.first(counted(itsCounts.keyColumns)));
 }
 
-TbRc RemoteTable::update(tbColumns key, int column, const tbColValue& value)
+TbRc RemoteTable::updateColumn(tbColumns key, int column, const tbColValue& value)
 {
     if (!isWholeKey(key) || column < itsCounts.keyColumns || column >= itsCounts.columns) return tbBadColumns;
     std::array<tbColValue, tbMaxColumns> values;
@@ -199,6 +200,15 @@ TbRc RemoteTable::update(tbColumns key, int column, const tbColValue& value)
     verb.set(count, static_cast<std::uint16_t>(column));
     const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1); // those behind are null, too
     return setColumns(verb, row, all) ? change(std::move(verb), key, column) : tbRowTooLong;
+}
+
+// A verb has one column.
+TbRc RemoteTable::update(tbColumns key, std::span<const tbChange> changes)
+{
+    TbRc rc = tbOk;
+    for (const tbChange& one : changes)
+        if (rc == tbOk) rc = updateColumn(key, one.column, one.value);
+    return rc;
 }
 
 TbRc RemoteTable::remove(tbColumns key, tbRow* removed)

@@ -157,8 +157,8 @@ TbRc TableOperation::update()
     const std::size_t column = verb[count], sent = verb[columns];
     if (column >= sent || !read(row, sent, static_cast<std::size_t>(counts.columns))) return tbNotAvailable;
     if (sent < static_cast<std::size_t>(counts.keyColumns)) return tbNotAvailable;
-    return opened->update(given().first(static_cast<std::size_t>(counts.keyColumns)), static_cast<int>(column),
-                          values[column]);
+    return tbUpdate(*opened, given().first(static_cast<std::size_t>(counts.keyColumns)), static_cast<int>(column),
+                    values[column]);
 }
 
 TbRc TableOperation::perform()

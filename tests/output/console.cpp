@@ -24,9 +24,6 @@
 #include "support/standardfile.h"
 #include "support/testfolder.h"
 
-static const TestFolder folder; // of this process: tests run at the same time
-static const std::string logName = folder / "console.log";
-
 // The output service with its standard output in a pipe that a thread reads.
 class OutputService : public testing::Test
 {
@@ -61,6 +58,8 @@ protected:
     }
     void TearDown() override { stop(); }
 
+    const TestFolder folder;
+    const std::string logName = folder / "console.log";
     int pipeEnd = -1;
     std::optional<StandardFile> output;
     std::thread reader;

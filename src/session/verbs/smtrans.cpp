@@ -248,37 +248,10 @@ bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& hea
 
 // These tell who signs on and what is stored, or change the database: their fields are checked even where the option
 // VERBCHECK is off.
-struct VerbRange {
-    std::uint32_t first, last;
-};
-static constexpr VerbRange alwaysChecked[] = {
-    {VB_SignOffEnhanced, VB_SignOffEnhanced},
-    {VB_SignOff, VB_SignOnResp1},
-    {VB_ClientFuncMap1, VB_SignOnEResp},
-    {VB_SignAsAdmin, VB_SignAsAdminResp},
-    {VB_SignOnEnhanced2, VB_SignOnEnhanced2},
-    {VB_ServerVerify, VB_ServerVerifyResp},
-    {VB_MigrIns, VB_MigrDel},
-    {VB_SignOnAuthEx, VB_SignOnAuthEx},
-    {VB_WebConsoleOpen, VB_WebConsoleOpen},
-    {VB_ProxyClient, VB_ProxyClient},
-    {VB_ArchIns, VB_MigrInsNorm},
-    {VB_OpenClientSession, VB_NewClientSession},
-    {VB_FSAdd, VB_FSUpd},
-    {VB_AuthDef, VB_AuthDef},
-    {VB_BackInsNormEnhanced, VB_BackInsEnhanced},
-    {VB_RegID1, VB_RegID1},
-    {VB_OpenReg, VB_OpenReg},
-    {VB_QueryConfig, VB_QueryConfig},
-    {VB_SignOnByStgAgent, VB_SignOnByStgAgent},
-    {VB_RC, VB_RefreshVolumeHistory},
-    {VB_TbBatchOp, VB_TbBatchOp},
-};
-
 static bool isChecked(std::uint32_t code)
 {
-    const auto has = [code](const VerbRange& range) { return code >= range.first && code <= range.last; };
-    return options.verbCheck || std::any_of(std::begin(alwaysChecked), std::end(alwaysChecked), has);
+    const VerbInfo* const verb = options.verbCheck ? nullptr : verbFind(code);
+    return options.verbCheck || (verb && verb->isAlwaysChecked);
 }
 
 static Verb handOut(SESSDESC& sess, smTransport& transport, VerbWay way)

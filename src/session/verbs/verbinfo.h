@@ -40,6 +40,7 @@ struct VerbInfo {
     std::uint16_t fixedSize; // with the header; there the variable area begins
     bool endsInZero;         // one zero byte follows the variable area
     bool isCovered;          // there may be secrets among its bytes: only its fields may be shown
+    bool isAlwaysChecked;    // also with VERBCHECK off
     std::uint16_t firstField, fieldCount;
 };
 const VerbInfo* verbFind(std::uint32_t code); // null: no such verb
