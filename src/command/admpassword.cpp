@@ -5,12 +5,17 @@
 
 #include "command/adm_private.h"
 #include "command/admdate.h"
+#include "command/optionfile.h"
 #include "kernel/crypt.h"
 #include "kernel/des.h"
+#include "kernel/options.h"
+#include "kernel/paths.h"
 #include "kernel/secretoptions.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
+#include "messages/start.h"
 #include "output/outmsg.h"
+#include "platform/file.h"
 
 void admWipe(std::string& secret) { wipeMemory(std::as_writable_bytes(std::span(secret))); }
 
@@ -171,4 +176,75 @@ std::uint32_t admNameSum(std::string_view name)
     std::uint32_t sum = 0;
     for (std::size_t at = name.size(); at >= 2; at -= 2) sum += static_cast<unsigned char>(name[at - 2]);
     return sum;
+}
+
+// ---- The key -------------------------------------------------------------------------------------------------------
+
+template <typename Row> static std::uint32_t seedOf(const Row& row) { return row.id; }
+static std::uint32_t seedOf(const ServerConnect& server) { return admNameSum(server.name); }
+
+template <typename Row> static bool opensOne(tmTxnDesc* txn, const Table<Row>& table, bool& isNeeded)
+{
+    int rc; // what cannot be read ends the start by itself
+    for (const Row& row : table.scan(txn, rc)) {
+        if (row.cipher != byOwnKey || row.password.empty()) continue;
+        isNeeded = true;
+        AdmSecret password;
+        if (!AdmDecryptPassword({row.password, row.cipher}, seedOf(row), password.text) &&
+            strIsValidName(password.text))
+            return true;
+    }
+    return false;
+}
+
+// Takes it. No file tells whose key it has: the passwords do.
+static bool fits(const std::string& key)
+{
+    const tmTxn txn(HERE);
+    bool isNeeded = false;
+    secretOptions.passwordKey.set(key);
+    return !txn || opensOne(txn, administrators, isNeeded) || opensOne(txn, nodes, isNeeded) ||
+           opensOne(txn, serverConnects, isNeeded) || !isNeeded;
+}
+
+static void addKeys(const std::string& file, std::string_view before, std::vector<std::string>& keys)
+{
+    AdmSecret content;
+    if (fileReadAll(psInInstance(file), content.text)) return;
+    std::string_view rest = content.text;
+    while (!rest.empty()) {
+        const std::string_view line = rest.substr(0, rest.find('\n'));
+        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        if (strUpper(line.substr(0, before.size())) == before) keys.emplace_back(strTrim(line.substr(before.size())));
+    }
+}
+
+int admKeepPasswordKey(const std::string& key)
+{
+    const std::string file = psInInstance(passwordKeyFile);
+    AdmSecret others; // stay behind it: somebody may go back to their database
+    int error = fileExists(file) ? fileReadAll(file, others.text) : 0;
+    secretOptions.passwordKey.set(key);
+    if (!error && !(others.text + "\n").starts_with(key + "\n")) error = fileReplace(file, key + "\n" + others.text);
+    if (error) outMsgf(START_FILE_ERROR, file, fileErrorText(error));
+    return error;
+}
+
+bool admFindPasswordKey()
+{
+    const std::string given = secretOptions.passwordKey.get(), file = psInInstance(passwordKeyFile);
+    if (fits(given)) return true;
+    std::vector<std::string> keys;
+    addKeys(passwordKeyFile, "", keys);
+    const bool isOfOptions = !given.empty() && (keys.empty() || keys[0] != given);
+    for (const std::string& other : options.deviceConfigFiles.get()) addKeys(other, "SET PASSWORDKEY ", keys);
+    for (const std::string& key : keys) {
+        if (key.empty() || !fits(key)) continue;
+        outMsgf(PASSWORD_KEY_FOUND, file);
+        (void)admKeepPasswordKey(key); // else it is found again at the next start
+        return true;
+    }
+    secretOptions.passwordKey.set(given);
+    isOfOptions ? outMsgf(PASSWORD_KEY_NEW) : outMsgf(PASSWORD_KEY_LOST, file);
+    return isOfOptions;
 }

@@ -83,6 +83,9 @@ static int makeOffers(const std::string& subscriber, const std::string& only, st
         offer.isNewer = offer.isWanted && subscription.version < offer.profile.version;
         offer.isTooOld = offer.isWanted && subscription.version > offer.profile.version;
         if ((rc = ccListObjects(txn, ccLocalServer, offer.profile.name, offer.objects))) return servFailed;
+        std::stable_partition(offer.objects.begin(), offer.objects.end(), [](const ProfileObject& object) {
+            return object.type != CcType::adminSchedule; // these can begin at once, and need the others
+        });
         offers.push_back(std::move(offer));
     }
     return rc ? servFailed : servOk;

@@ -34,6 +34,7 @@ struct Process {
     const std::string name;
     const std::shared_ptr<procStatus> status;
     outStreamDesc* const foreground;
+    const std::string schedule = Scheduled::by().schedule; // for which it works; empty: none
     const Date started = LocalDate();
     ProcessNumber number = 0;             // given when it enters the table
     std::atomic<ThreadIndex> thread = -1; // that does the work
@@ -49,7 +50,11 @@ struct ProcessTable {
     std::vector<ProcessPointer> processes GUARDED_BY(mutex); // by number
     ProcessNumber lastNumber GUARDED_BY(mutex) = 0;
     static constexpr std::size_t mostFailed = 1000;
-    std::vector<ProcessNumber> failed GUARDED_BY(mutex); // the last ones, for whoever has begun them
+    struct Failed {
+        ProcessNumber number;
+        std::string schedule;
+    };
+    std::vector<Failed> failed GUARDED_BY(mutex); // the last ones, for whoever has begun them
 
     void add(const ProcessPointer& process);
     void remove(const ProcessPointer& process, bool success);
@@ -72,7 +77,7 @@ void ProcessTable::add(const ProcessPointer& process)
 void ProcessTable::remove(const ProcessPointer& process, bool success)
 {
     const Locked lock(mutex);
-    if (!success) failed.push_back(process->number);
+    if (!success) failed.push_back({process->number, process->schedule});
     if (failed.size() > mostFailed) failed.erase(failed.begin());
     std::erase(processes, process);
     processEnded.broadcast();
@@ -211,15 +216,16 @@ ProcessNumber procLastNumber()
     return table.lastNumber;
 }
 
-bool procHaveDoneWell(ProcessNumber before, ProcessNumber last)
+bool procHaveDoneWell(ProcessNumber before, ProcessNumber last, std::string_view schedule)
 {
     const Locked lock(table.mutex);
-    const auto isMeant = [=](const ProcessPointer& process) {
-        return process->number > before && process->number <= last;
+    const auto isMeant = [=](const auto& process) {
+        return process.number > before && process.number <= last && (schedule.empty() || process.schedule == schedule);
     };
-    while (std::any_of(table.processes.begin(), table.processes.end(), isMeant)) table.processEnded.wait(table.mutex);
-    return std::none_of(table.failed.begin(), table.failed.end(),
-                        [=](ProcessNumber number) { return number > before && number <= last; });
+    while (std::any_of(table.processes.begin(), table.processes.end(),
+                       [&isMeant](const ProcessPointer& process) { return isMeant(*process); }))
+        table.processEnded.wait(table.mutex);
+    return std::none_of(table.failed.begin(), table.failed.end(), isMeant);
 }
 
 static ProcRc endProcess(ProcessNumber number, ProcessTable::End end)

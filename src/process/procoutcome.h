@@ -9,5 +9,6 @@
 void procSetOutcome(std::string text);
 
 ProcessNumber procLastNumber(); // of all that have begun
-// Waits for all from the one after `before` to `last`. False: one of them has failed.
-[[nodiscard]] bool procHaveDoneWell(ProcessNumber before, ProcessNumber last);
+// Waits for all from the one after `before` to `last`, or those of them that work for a schedule. False: one of them
+// has failed.
+[[nodiscard]] bool procHaveDoneWell(ProcessNumber before, ProcessNumber last, std::string_view schedule = {});

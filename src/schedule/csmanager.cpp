@@ -9,6 +9,7 @@
 #include "command/admdate.h"
 #include "command/admdirectory.h"
 #include "command/rc.h"
+#include "db/db.h"
 #include "kernel/admavail.h"
 #include "kernel/format.h"
 #include "kernel/options.h"
@@ -174,6 +175,7 @@ static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
 static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
 {
     tmTxn txn(HERE);
+    const DbVitalWork vital; // the command may be what makes room in a full log
     PendingEntry still = entry;
     bool hasRun = false;
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
@@ -215,6 +217,7 @@ static void CsRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
         outMsgf(ADM_ADMIN_NOT_REGISTERED, schedule.changedBy);
     else
         result = runCommand(schedule, hasFailed);
+    if (hasFailed && admIsHalting()) return; // the halt has cut it off: it begins again, as after a kill
     int rc;
     do noteResult(entry, rc = endCommand(entry, result, hasFailed));
     while (rc && awaitRetry()); // else it would count as interrupted

@@ -1,6 +1,8 @@
 // The rows that hang on a schedule. Each node has at most one entry of it in the plan.
 #include "schedule/csplan.h"
 
+#include "admin/scripts/scripts.h"
+#include "command/admadmin.h"
 #include "schedule/cs_private.h"
 #include "schedule/csmanager.h"
 #include "schedule/cswindow.h"
@@ -186,12 +188,27 @@ AdmAnswer csDeleteDomainSchedules(tmTxnDesc* txn, const std::string& domain)
     return admAnswerOfTable(rc);
 }
 
+static void add(std::string& names, const std::string& name) { names += (names.empty() ? "" : ", ") + name; }
+
 int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found)
 {
     int rc;
+    const bool isTrusted = admAuthSystem(admin) == admOk; // else no schedule runs what he has changed
     for (const Schedule& schedule : schedules.scan(txn, rc, csServerDomain))
-        if (schedule.changedBy == admin && csIsActive(txn, schedule.name))
-            found += (found.empty() ? "" : ", ") + schedule.name;
+        if (csIsActive(txn, schedule.name) &&
+            (schedule.changedBy == admin ||
+             (isTrusted && admRunsLinesOf(txn, schedule.objects, admin, schedule.changed))))
+            add(found, schedule.name);
+    return rc;
+}
+
+int csFindOfNode(tmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found)
+{
+    int rc;
+    for (const Schedule& schedule : schedules.scan(txn, rc, domain)) {
+        Association one{domain, schedule.name, node};
+        if (associations.fetch(txn, one) == tbOk) add(found, schedule.name);
+    }
     return rc;
 }
 

@@ -31,8 +31,10 @@ bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // of a command of
 
 [[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule); // with all that belongs to it
 
-// The names of the active commands of the server that run with this administrator's rights.
-[[nodiscard]] int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found); // TbRc
+// The names of the active commands of the server that run with this administrator's rights, or a script that he has
+// changed since; and of the schedules of a domain that a node has. Both TbRc.
+[[nodiscard]] int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found);
+[[nodiscard]] int csFindOfNode(tmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found);
 // Commands of the server follow the administrator with whose rights they run to his new name.
 [[nodiscard]] AdmAnswer csRenameOwner(tmTxnDesc* txn, const std::string& name, const std::string& newName);
 

@@ -7,6 +7,7 @@
 #include "command/admsettings.h"
 #include "output/trace.h"
 #include "server/smdbserver_private.h"
+#include "server/smlibrary.h"
 #include "server/smstacache.h"
 #include "session/tableop.h"
 #include "session/verbs/verbcheck.h"
@@ -217,10 +218,12 @@ TbRc TableOperation::run(const StaTxn& txn)
 
 // ---- One operation -------------------------------------------------------------------------------------------------
 
-// Agents sign on at other servers by themselves, and have another key than this server's for what is stored.
+// Agents and the managers of libraries sign on at each other. An agent has another key than this server's for what is
+// stored. Of all other servers it gets no password, with which it could take their place.
 static StoredPassword forAgent(tbColumns server)
 {
     constexpr std::size_t name = 0, password = 4, cipher = 14; // of "Server.Connect"
+    if (!libraryIsManager(server[name].text())) return {};
     AdmSecret clear;
     StoredPassword stored{std::string(server[password].text()), static_cast<std::uint8_t>(server[cipher].number())};
     const std::uint32_t seed = admNameSum(server[name].text());

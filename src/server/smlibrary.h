@@ -40,6 +40,8 @@ struct LibrarySession {
 // none of these.
 std::string libraryOwnerOf(const LibrarySession& session, const std::string& library, std::string_view named);
 
+bool libraryIsManager(std::string_view server); // of a library that it shares with this server
+
 using LibraryHandler = bool (*)(LibrarySession& session, const Verb& verb); // false: the session is over
 struct LibraryVerb {
     VerbCode code;

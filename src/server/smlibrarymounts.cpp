@@ -206,12 +206,12 @@ static bool DoChangeMpStatus(LibrarySession& session, const Verb& verb)
 
 // ---- What a manager asks -------------------------------------------------------------------------------------------
 
-static bool isManager(const LibrarySession& session)
+bool libraryIsManager(std::string_view server)
 {
     const std::vector<LibraryPointer> all = MmsAllLibraries();
-    return std::any_of(all.begin(), all.end(), [&session](const LibraryPointer& library) {
+    return std::any_of(all.begin(), all.end(), [server](const LibraryPointer& library) {
         return library->type == LibraryType::shared &&
-               (library->primaryManager == session.peer() || library->secondaryManager == session.peer());
+               (library->primaryManager == server || library->secondaryManager == server);
     });
 }
 
@@ -219,7 +219,7 @@ static bool DoPreemptMP(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::PreemptMPVerb;
     if (verb[version] != verbVersion) return session.end(libraryBadVersion);
-    if (!isManager(session)) return session.end(libraryNotFound);
+    if (!libraryIsManager(session.peer())) return session.end(libraryNotFound);
     const LibShareClass of{std::string(verb[devClass]), std::string(verb[library]), verb[devType], verb[format],
                            verb[classFlag] != 0};
     return session.end(reasonOf(pvrSharePreemptMP(of, verb[mpToken])));
@@ -229,7 +229,7 @@ static bool DoGetIdleVol(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::GetIdleVolumeVerb;
     if (verb[version] != verbVersion) return session.end(libraryBadVersion);
-    const int rc = pvrShareGetIdleVol(std::string(verb[volume]), isManager(session));
+    const int rc = pvrShareGetIdleVol(std::string(verb[volume]), libraryIsManager(session.peer()));
     if (rc) return session.end(rc == pvrShareUnknown ? libraryNotFound : libraryFailed);
     VerbBuilder answer(VB_GetIdleVolumeRespVerb);
     answer.set(vb::GetIdleVolumeRespVerb::version, verbVersion);

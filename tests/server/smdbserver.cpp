@@ -3,6 +3,7 @@
 #include "command/admres.h"
 #include "db/table.h"
 #include "db/tm_private.h"
+#include "device/mms/mms.h"
 #include "inventory/imids.h"
 #include "kernel/options.h"
 #include "messages/session.h"
@@ -363,6 +364,30 @@ TEST_F(DatabaseSessions, ChangeWhatTheServerKeepsInMemoryButNobodysRights)
     EXPECT_EQ(agent.end(txn), 100);
     EXPECT_EQ(nodeDirectory.find("ANN")->lastMethod, "Agent");
     EXPECT_TRUE(TestClient(server.connect()).enter(asAdmin("JOE"), "joes"));
+}
+
+TEST_F(DatabaseSessions, TellOfOtherServersOnlyThePasswordsOfLibraryManagers)
+{
+    Library library{"ROBOT"};
+    library.type = LibraryType::shared;
+    library.primaryManager = "OTHER";
+    MmsPutLibrary(std::move(library));
+    Agent agent(server);
+    const std::uint64_t txn = agent.begin();
+    const auto passwordOf = [&](std::string_view name) {
+        std::byte key[64];
+        const tbColValue column(name);
+        const int size = tbNetEncodeCols({&column, 1}, key);
+        agent.send(Agent::operation(txn, TableOp::fetch, agent.open(txn, serverConnects.name))
+                       .set(vb::TbOp::row, std::span(key).first(static_cast<std::size_t>(size))));
+        const Verb answer = agent.receive();
+        tbColValue columns[28];
+        char texts[longestSentRow];
+        EXPECT_GT(tbNetDecodeCols(answer[vb::TbOp::row], columns, texts), 0) << name;
+        return std::string(columns[4].text());
+    };
+    EXPECT_EQ(passwordOf("AGENT"), "");
+    EXPECT_NE(passwordOf("OTHER"), "");
 }
 
 TEST_F(DatabaseSessions, HoldWhoeverIsSignedOnAtTheAgentUntilItIsGone)

@@ -89,12 +89,37 @@ TEST_F(Server, AFileOfCommandsFailsWithAnyOfThem)
                                                  {"define script last 'define stgpool a nix'\nrun last", 1},
                                                  {"define script first 'define stgpool a nix'\n"
                                                   "update script first 'query status'\nrun first",
+                                                  1},
+                                                 {"define script seen 'define stgpool a nix'\n"
+                                                  "update script seen 'if(rc_notfound) query status'\nrun seen",
                                                   0}};
     for (const auto& [commands, exitCode] : cases) {
         const Outcome outcome = shell("printf \"" + std::string(commands) + "\" > " + folder + "setup; " +
                                       program("RUNFILE " + folder + "setup"));
         EXPECT_EQ(outcome.exitCode, exitCode) << commands << '\n' << outcome.output;
     }
+}
+
+TEST_F(Server, FindsTheKeyOfItsPasswordsOrSaysWhatIsMissing)
+{
+    install();
+    const std::string key = home + "password.key", copy = home + "devconfig.txt";
+    const auto run = [this](const std::string& commands) {
+        return shell("printf '" + commands + "' > " + folder + "setup; " + program("RUNFILE " + folder + "setup"));
+    };
+    ASSERT_EQ(run("register admin joe secretword\ndefine devclass files devtype=file").exitCode, 0);
+    for (const char* const loss : {"rm ", "truncate -s 0 ", "echo 0123456789ABCDEF > "}) {
+        const Outcome outcome = shell("cp " + key + " " + folder + "key; " + loss + key + "; " +
+                                      program("RUNFILE /dev/null") + "; cmp -n 32 " + key + " " + folder + "key");
+        EXPECT_TRUE(contains(outcome.output, "KVQ8053W")) << outcome.output;
+        EXPECT_EQ(outcome.exitCode, 0) << outcome.output;
+    }
+    const Outcome outcome = shell("rm " + key + " " + copy + "; " + program("RUNFILE /dev/null"));
+    EXPECT_EQ(outcome.exitCode, 1);
+    EXPECT_TRUE(contains(outcome.output, "KVQ8054E")) << outcome.output;
+    ASSERT_EQ(shell("echo PASSWORDKEY newone >> " + options).exitCode, 0); // nobody has the old one any more
+    EXPECT_TRUE(contains(run("update admin joe otherword").output, "KVQ8055W"));
+    EXPECT_FALSE(contains(run("query admin").output, "KVQ8055W"));
 }
 
 TEST_F(Server, GoesOnInAnotherTimeZone)

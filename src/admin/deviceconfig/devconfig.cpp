@@ -9,10 +9,10 @@
 #include "admin/storage/classoperands.h"
 #include "command/admsettings.h"
 #include "command/operands.h"
+#include "command/optionfile.h"
 #include "command/scriptline.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
-#include "kernel/secretoptions.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/device.h"
@@ -71,10 +71,7 @@ static AdmRc defineClass(admCmdDesc& cmd)
 static AdmRc takePasswordKey(admCmdDesc& cmd)
 {
     if (cmd.tokens.size() < 3) return RC_SYNTAX;
-    const std::string& key = cmd.tokens[2].text;
-    if (key == secretOptions.passwordKey.get()) return RC_OK;
-    secretOptions.passwordKey.set(key);
-    return fileReplace(psInInstance(passwordKeyFile), key) ? RC_ERROR : RC_OK;
+    return admKeepPasswordKey(cmd.tokens[2].text) ? RC_ERROR : RC_OK;
 }
 
 // ---- Statements ----------------------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 #include "admin/admoperand.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/nodes/admtraces.h"
+#include "admin/scripts/scripts.h"
 #include "command/admaes.h"
 #include "command/admchange.h"
 #include "command/admemail.h"
@@ -193,6 +194,7 @@ AdmRc AdmRenameAdmin(admCmdDesc& cmd)
         if (const AdmRc rc = takeAdmin(cmd, change, name, admin)) return rc;
         if (const AdmRc rc = explain(cmd, admMoveAdmin(change, admin, newName), newName)) return rc;
         if (const AdmAnswer answer = csRenameOwner(change, name, newName)) return admReply(cmd, answer);
+        if (const AdmAnswer answer = admRenameAuthor(change, name, newName)) return admReply(cmd, answer);
         if (const AdmAnswer answer = admFollowAes(change, name, newName)) return admReply(cmd, answer);
         change.tell(ADM_ADMIN_RENAMED, name, newName);
         const int rc = adminPasswordDays.fetch(change, days);

@@ -11,6 +11,7 @@
 #include "messages/command.h"
 #include "messages/policy.h"
 #include "messages/session.h"
+#include "schedule/csplan.h"
 
 namespace
 {
@@ -190,6 +191,10 @@ static AdmRc changeDomain(const admCmdDesc& cmd, AdmChange& change, Node& node, 
     if (node.domain == domain) return RC_OK;
     if (const AdmRc rc = admDemandPolicy(cmd, domain)) return rc;
     if (const AdmRc rc = admDemandNoArchives(cmd, change, node.id)) return rc; // they would follow its policy
+    std::string schedules;
+    if (const int rc = csFindOfNode(change, node.id, node.domain, schedules))
+        return admReply(cmd, admAnswerOfTable(rc));
+    if (!schedules.empty()) change.tell(ADM_NODE_LEFT_SCHEDULES, node.name, node.domain, schedules);
     return explain(cmd, admPutDomain(change, node, domain), node);
 }
 

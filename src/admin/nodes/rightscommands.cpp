@@ -12,6 +12,7 @@
 #include "messages/command.h"
 #include "messages/policy.h"
 #include "messages/server.h"
+#include "schedule/csplan.h"
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 
@@ -322,6 +323,16 @@ static AdmRc keepOneSystemAdmin(const admCmdDesc& cmd, AdmChange& change, const 
     return isLast ? admRefuse(cmd, RC_INUSE, ADM_ADMIN_LAST_SYSTEM, rights.admin) : RC_OK;
 }
 
+// Of the schedules that have needed him.
+static AdmRc tellSchedules(const admCmdDesc& cmd, AdmChange& change, const Administrator& admin,
+                           const std::string& schedules)
+{
+    ClassHolder system{admin.id};
+    const int rc = systemAdmins.fetch(change, system);
+    if (rc == tbNotFound && !schedules.empty()) change.tell(ADM_AUTH_SCHEDULES, admin.name, schedules);
+    return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
+}
+
 AdmRc AdmRevokeAuthority(admCmdDesc& cmd)
 {
     constexpr unsigned allClasses = 63;
@@ -334,8 +345,11 @@ AdmRc AdmRevokeAuthority(admCmdDesc& cmd)
         Administrator admin;
         if (const AdmRc rc = lockAll(cmd, change, rights, admin)) return rc;
         if (const AdmRc rc = keepOneSystemAdmin(cmd, change, rights)) return rc;
+        std::string schedules;
+        if (const int rc = csFindOwned(change, admin.name, schedules)) return admReply(cmd, admAnswerOfTable(rc));
         Holder holder(change, admin, cmd.administrator);
         if (const AdmRc rc = revoke(cmd, holder, rights)) return rc;
-        return holder.isChanged ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_AUTH_NOTHING_REVOKED, admin.name);
+        if (!holder.isChanged) return admRefuse(cmd, RC_NOTFOUND, ADM_AUTH_NOTHING_REVOKED, admin.name);
+        return tellSchedules(cmd, change, admin, schedules);
     });
 }

@@ -41,13 +41,32 @@ bool admCheckScriptName(std::string_view command, std::string& script)
 
 // ---- Scripts that run each other -----------------------------------------------------------------------------------
 
+static void addRun(const std::string& command, std::vector<std::string>& scripts)
+{
+    std::string script;
+    if (!admCheckScriptName(admReadScriptLine(command).text, script)) return;
+    if (std::find(scripts.begin(), scripts.end(), script) == scripts.end()) scripts.push_back(script);
+}
+
 static void addNested(const std::vector<ScriptCommand>& commands, std::vector<std::string>& scripts)
 {
-    for (const ScriptCommand& command : commands) {
-        std::string script;
-        if (!admCheckScriptName(admReadScriptLine(command.text).text, script)) continue;
-        if (std::find(scripts.begin(), scripts.end(), script) == scripts.end()) scripts.push_back(script);
+    for (const ScriptCommand& command : commands) addRun(command.text, scripts);
+}
+
+bool admRunsLinesOf(tmTxnDesc* txn, const std::string& command, const std::string& admin, const Date& since)
+{
+    std::vector<std::string> reached;
+    addRun(command, reached);
+    for (std::size_t i = 0; i < reached.size(); i++) {
+        std::vector<StoredCommand> rows;
+        const std::string name = reached[i];
+        if (admReadScript(txn, name, rows)) continue;
+        for (const StoredCommand& row : rows) {
+            if (row.changedBy == admin && row.changed >= since) return true;
+            if (row.line > 0) addRun(row.text, reached);
+        }
     }
+    return false;
 }
 
 // Whether one of those that it runs, or that they run, would run it again. Each is looked at once.

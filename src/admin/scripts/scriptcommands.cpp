@@ -153,6 +153,16 @@ static AdmRc AdmUpdateScript(admCmdDesc& cmd)
 
 // ---- DELETE --------------------------------------------------------------------------------------------------------
 
+// A line that is gone cannot tell who has changed the script, and when. The oldest of the others does, whose own author
+// matters least.
+static AdmRc noteChange(const admCmdDesc& cmd, AdmChange& change, const std::string& name, const Rows& left)
+{
+    const auto oldest =
+        std::min_element(left.begin(), left.end(),
+                         [](const StoredCommand& one, const StoredCommand& two) { return one.changed < two.changed; });
+    return oldest == left.end() ? RC_OK : putRows(cmd, change, name, {*oldest});
+}
+
 static AdmRc AdmDeleteScript(admCmdDesc& cmd)
 {
     std::string name;
@@ -161,18 +171,22 @@ static AdmRc AdmDeleteScript(admCmdDesc& cmd)
             admOperands(cmd, 1, {aPattern(name)}, {{"LINE", 1, aNumber(line, 1, highestLine), ADMC_SCRIPT_INV_LINE}}))
         return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        Rows rows;
+        Rows rows, left;
         if (const AdmRc rc = openForChange(cmd, change, name, rows)) return rc;
         if (line) {
-            std::erase_if(rows, [line](const StoredCommand& row) { return row.line != line; });
-            if (rows.empty())
+            const auto others =
+                std::partition(rows.begin(), rows.end(), [line](auto& row) { return row.line == line; });
+            if (others == rows.begin())
                 return admRefuse(cmd, RC_NOTFOUND, ADMC_SCRIPT_LINE_NOT_DEFINED, name, static_cast<int>(line));
+            left.assign(others, rows.end());
+            rows.erase(others, rows.end());
             change.tell(ADMC_SCRIPT_LINE_DELETED, cmd.name, name, static_cast<int>(line));
         } else {
             if (const AdmRc rc = admConfirm(cmd, ADMC_SCRIPT_DELETE_CONF, name)) return rc;
             change.tell(ADMC_SCRIPT_DELETED, cmd.name, name);
         }
-        return admReply(cmd, admDeleteScriptRows(change, rows));
+        if (const AdmAnswer answer = admDeleteScriptRows(change, rows)) return admReply(cmd, answer);
+        return noteChange(cmd, change, name, left);
     });
 }
 

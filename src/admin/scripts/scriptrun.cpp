@@ -13,6 +13,7 @@
 #include "kernel/pkthread.h"
 #include "messages/command.h"
 #include "output/stream.h"
+#include "output/streamerror.h"
 #include "platform/point.h"
 #include "process/scheduled.h"
 
@@ -133,7 +134,8 @@ private:
     void obey(const ScriptLine& line, int number);
     void give(std::string text, int number);
     void giveAtOnce(const std::string& text, int number);
-    void forgetErrors() const { (void)admHasFailed(cmd.out, RC_OK); } // only the last command's count
+    void closeLast();
+    void take(int rc);
     void beginParallel(int number);
     void endParallel(int number);
 
@@ -145,7 +147,9 @@ private:
     const admCmdDesc& cmd;
     const RunOperands& given;
     int lastRc = RC_OK;
-    std::string target{}; // the label to go to; empty: none
+    bool isLookedAfter = false; // the last command: an IF has come behind it
+    bool hasFailed = false;     // a command before it, after which nothing has looked
+    std::string target{};       // the label to go to; empty: none
     bool hasEnded = false;
     std::unique_ptr<ThreadGroup> parallel{};
     const std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // not that of the RUN
@@ -166,9 +170,18 @@ AdmRc ScriptRun::checkParameters(const std::vector<ScriptCommand>& commands) con
     return RC_OK;
 }
 
+void ScriptRun::closeLast() { hasFailed |= admHasFailed(cmd.out, lastRc) && !isLookedAfter; }
+
+void ScriptRun::take(int rc)
+{
+    lastRc = rc;
+    isLookedAfter = false;
+}
+
+// The return code is that of the last command, as others look at it; a failure of any shows as an error in the output.
 int ScriptRun::run(const std::vector<ScriptCommand>& commands)
 {
-    forgetErrors();
+    (void)admHasFailed(cmd.out, RC_OK); // what was told before does not count
     for (const ScriptCommand& command : commands) {
         (void)POINT("script.line");
         if (hasEnded) break;
@@ -177,6 +190,7 @@ int ScriptRun::run(const std::vector<ScriptCommand>& commands)
         if (isReached(line, command.line)) obey(line, command.line);
     }
     if (parallel) endParallel(commands.back().line);
+    if (hasFailed && cmd.out) outNoteError(*cmd.out);
     return lastRc;
 }
 
@@ -189,6 +203,7 @@ bool ScriptRun::isReached(const ScriptLine& line, int number)
         target.clear();
     }
     if (!line.isConditional) return true;
+    isLookedAfter = true;
     const bool holds = admConditionMatches(line.condition, lastRc);
     explain(holds ? ADMC_SCRIPT_IF_TRUE : ADMC_SCRIPT_IF_FALSE, number, line.condition);
     return holds;
@@ -228,8 +243,8 @@ void ScriptRun::give(std::string text, int number)
     if (parallel) return giveAtOnce(text, number);
     admCmdDesc line = lineOf(cmd, text);
     line.session = session;
-    forgetErrors();
-    lastRc = runLine(line, given.isVerbose);
+    closeLast();
+    take(runLine(line, given.isVerbose));
 }
 
 // ---- PARALLEL and SERIAL -------------------------------------------------------------------------------------------
@@ -238,14 +253,14 @@ void ScriptRun::beginParallel(int number)
 {
     if (given.previews || parallel) return;
     if (given.isVerbose) outTextf(cmd.out, ADMC_SCRIPT_PARALLEL, given.script, number);
-    forgetErrors();
+    closeLast();
     parallel = std::make_unique<ThreadGroup>();
 }
 
 void ScriptRun::endParallel(int number)
 {
     if (given.isVerbose) outTextf(cmd.out, ADMC_SCRIPT_SERIAL, given.script, number);
-    lastRc = parallel->wait();
+    take(parallel->wait());
     parallel.reset();
 }
 

@@ -34,6 +34,25 @@ AdmAnswer admDeleteScriptRows(tmTxnDesc* txn, const std::vector<StoredCommand>& 
     return admOk;
 }
 
+AdmAnswer admRenameAuthor(tmTxnDesc* txn, const std::string& name, const std::string& newName)
+{
+    std::set<std::string> scripts;
+    int rc;
+    for (const StoredCommand& row : storedCommands.scan(txn, rc))
+        if (row.changedBy == name) scripts.insert(row.script);
+    for (const std::string& script : scripts) {
+        std::vector<StoredCommand> rows;
+        if (const AdmAnswer answer = admLock(txn, AdmLock::command, script)) return answer;
+        if (const AdmAnswer answer = admReadScript(txn, script, rows)) return answer;
+        for (StoredCommand& row : rows)
+            if (!rc && row.changedBy == name) {
+                row.changedBy = newName;
+                rc = storedCommands.update(txn, row, &StoredCommand::changedBy);
+            }
+    }
+    return admAnswerOfTable(rc);
+}
+
 // ---- Running -------------------------------------------------------------------------------------------------------
 
 static pkMutex runningMutex("&ADMV->runningScripts");

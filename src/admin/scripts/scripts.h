@@ -20,6 +20,9 @@ inline constexpr std::size_t longestScriptName = 30, longestScriptCommand = 1500
 [[nodiscard]] AdmAnswer admReadScript(tmTxnDesc* txn, std::string_view script, std::vector<StoredCommand>& rows);
 [[nodiscard]] AdmAnswer admPutScriptLine(tmTxnDesc* txn, StoredCommand row); // new, or in place of that line
 [[nodiscard]] AdmAnswer admDeleteScriptRows(tmTxnDesc* txn, const std::vector<StoredCommand>& rows);
+[[nodiscard]] AdmAnswer admRenameAuthor(tmTxnDesc* txn, const std::string& name, const std::string& newName);
+// Whether the command runs a script, or one that runs another, in which the administrator has changed a line since.
+bool admRunsLinesOf(tmTxnDesc* txn, const std::string& command, const std::string& admin, const Date& since);
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 

@@ -39,6 +39,8 @@ const Table<SequentialVolume> sequentialVolumes{"AS.Volume.Status",
                                                  nullptr,
                                                  nullptr}};
 
+static const bool isHidden = sequentialVolumes.hide(&SequentialVolume::attributes); // the keys of encrypted tapes
+
 const Table<VolumeAssignment> volumeAssignments{"AS.Volume.Assignment",
                                                 5,
                                                 {&VolumeAssignment::pool, &VolumeAssignment::status,
