@@ -11,27 +11,48 @@ static AesUser rowOf(AdmParty party, std::string_view name)
     return {party == AdmParty::admin ? AesUser::ofAdmin : AesUser::ofNode, std::string(name)};
 }
 
+static FunctionMap functionsOf(const ServerConnect& server)
+{
+    FunctionMap functions;
+    functions.assign(std::as_bytes(std::span(server.functions)));
+    return functions;
+}
+
 static bool isServerWithAes(std::string_view name)
 {
     const auto server = serverDirectory.find(name);
-    FunctionMap functions;
-    if (server) functions.assign(std::as_bytes(std::span(server->functions)));
-    return functions.has(canServerAes);
+    return server && functionsOf(*server).has(canServerAes);
+}
+
+// Does not wait for a change of its definition, which could be the caller's own.
+static AdmAnswer noteServer(tmTxnDesc* txn, std::string_view name)
+{
+    if (const AdmAnswer answer = admLock(txn, AdmLock::server, name, LockMode::exclusive, false)) return answer;
+    ServerConnect server;
+    server.name = name;
+    if (const int rc = serverConnects.fetch(txn, server)) return admAnswerOfTable(rc);
+    FunctionMap functions = functionsOf(server);
+    functions.set(canServerAes);
+    server.functions.assign(reinterpret_cast<const char*>(functions.bytes().data()), FunctionMap::size);
+    return admAnswerOfTable(serverConnects.update(txn, server, &ServerConnect::functions));
 }
 
 static int find(tmTxnDesc* txn, AesUser row) { return aesUsers.fetch(txn, row); }
 
+// An administrator who comes with a node has its name and its password.
 bool admHasUsedAes(AdmParty party, std::string_view name)
 {
     if (party == AdmParty::server) return isServerWithAes(name);
     tmTxn txn(HERE);
-    return !txn || find(txn, rowOf(party, name)) != tbNotFound;
+    const auto isNoted = [&](AdmParty one) { return find(txn, rowOf(one, name)) != tbNotFound; };
+    return !txn || isNoted(party) || (party == AdmParty::admin && isNoted(AdmParty::node));
 }
 
 void admNoteAes(AdmParty party, std::string_view name)
 {
-    if (party == AdmParty::server || isStorageAgent()) return;
+    if (isStorageAgent() || (party == AdmParty::server && isServerWithAes(name))) return;
     const AdmAnswer answer = admInTxn(HERE, [&](tmTxnDesc* txn) {
+        if (party == AdmParty::server) return noteServer(txn, name);
         const AesUser row = rowOf(party, name);
         int rc = find(txn, row);
         if (rc == tbNotFound) rc = aesUsers.insert(txn, row);

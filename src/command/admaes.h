@@ -19,6 +19,6 @@ extern const Table<AesUser> aesUsers;
 enum class AdmParty : std::uint8_t { node, admin, server };
 
 [[nodiscard]] bool admHasUsedAes(AdmParty party, std::string_view name); // also when that cannot be found out
-void admNoteAes(AdmParty party, std::string_view name); // of a server the record of its sign-on tells it
+void admNoteAes(AdmParty party, std::string_view name);
 // An administrator has another name now, or none any more.
 [[nodiscard]] AdmAnswer admFollowAes(tmTxnDesc* txn, const std::string& name, const std::string& newName);

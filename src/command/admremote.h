@@ -18,8 +18,9 @@ public:
     virtual AdmAnswer openAdmin(std::string_view name, AdminOpen& admin) = 0;
     virtual void closeAdmin(std::string_view name) = 0;
     virtual AdmAnswer noteAdminSignOn(std::string_view name, bool success) = 0;
-    // By which an administrator enciphers his commands who has just proved himself to the server, through this agent.
-    virtual AdmAnswer sessionKey(std::string_view admin, SecretKey& key) = 0;
+    // By which an administrator enciphers his commands who has just proved himself to the server, in a session that
+    // this agent has opened for him with that owner.
+    virtual AdmAnswer sessionKey(std::string_view admin, std::string_view owner, SecretKey& key) = 0;
     virtual AdmAnswer nodeAuthority(std::string_view admin, std::uint32_t nodeId, std::uint16_t& authority) = 0;
 };
 // From now on it is asked, also for whatever else the directories lack. Null: there is none.

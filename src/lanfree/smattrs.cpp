@@ -136,10 +136,10 @@ class ServerAccounts final : public AdmRemote
         notice.set(signOnFlag, success);
         return tell(AgentQuestion::adminSignOn, notice);
     }
-    AdmAnswer sessionKey(std::string_view admin, SecretKey& key) override
+    AdmAnswer sessionKey(std::string_view admin, std::string_view sessionOwner, SecretKey& key) override
     {
         VerbBuilder notice = about(admin);
-        notice.set(signOnFlag, 1);
+        notice.set(signOnFlag, 1).set(owner, sessionOwner);
         return smStgAgentGetAttrs(AgentQuestion::adminSignOn, notice, aesKeySize,
                                   [&key](Record record) { key = SecretKey(record); });
     }

@@ -91,10 +91,7 @@ SignOnCode AdminSignOn::checkToken(std::span<const std::byte> enciphered)
     if (sess.key.size() != 0 && !smDecrypt(sess.key, enciphered, clear)) return signOnUnknown;
     const std::string_view token(reinterpret_cast<const char*>(clear.data()), clear.size());
     Date made;
-    if (admin.password.empty() || !secCheckToken(token, name, admin.password, made)) {
-        (void)admUpdateAdminSignOn(name, false);
-        return signOnUnknown;
-    }
+    if (!secCheckToken(token, name, admin.password, made)) return signOnUnknown;
     const std::int64_t longest = admGetSettings().webAuthTimeoutMinutes * 60, age = SecondsBetween(GmtDate(), made);
     return admIsAuthenticationOn() && longest && (age < 0 || age > longest) ? signOnOldToken : signOnAccepted;
 }

@@ -1,6 +1,7 @@
 // Sockets of the operating system.
 #include "platform/socket.h"
 
+#include <arpa/inet.h>
 #include <fcntl.h>
 #include <netdb.h>
 #include <netinet/in.h>
@@ -307,6 +308,15 @@ static SocketPeer describe(const Socket& connection, decltype(getpeername)& ask)
 }
 
 SocketPeer socketPeer(const Socket& connection) { return describe(connection, getpeername); }
+
+std::string socketNetworkOf(const std::string& address)
+{
+    constexpr std::size_t networkBytes = 8;
+    in6_addr version6;
+    if (inet_pton(AF_INET6, address.substr(0, address.find('%')).c_str(), &version6) != 1) return address;
+    return {reinterpret_cast<const char*>(version6.s6_addr), networkBytes};
+}
+
 std::string socketOwnAddress(const Socket& connection) { return describe(connection, getsockname).address; }
 
 // For the calling thread: one question, and a second for the answer.

@@ -75,6 +75,8 @@ struct SocketPeer {
     std::string address, port; // in digits; empty when the connection is broken
 };
 SocketPeer socketPeer(const Socket& connection);
+// All addresses of which its machine can take as many as it likes: with IPv6 those that begin with the same 64 bits.
+std::string socketNetworkOf(const std::string& address);
 std::string socketOwnAddress(const Socket& connection); // of this side, in digits
 std::string
 socketPeerName(const Socket& connection); // as the name service knows it; empty when it does not answer within seconds

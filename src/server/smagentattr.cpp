@@ -153,19 +153,24 @@ static std::uint32_t endAdmin(SESSDESC& sess, Question question, Record&)
     return admOk;
 }
 
-// Of the session in which the agent has let him prove himself here: his commands at the agent are enciphered by it.
-static void tellSessionKey(const SESSDESC& agent, std::string_view name, Record& record)
+// Of the session in which the agent has let him prove himself here: his commands at the agent are enciphered by it. Its
+// owner names the agent, which nobody else's does.
+static void tellSessionKey(const SESSDESC& agent, Question question, Record& record)
 {
-    for (const Session& sess : smSessions())
-        if (sess->kind == SessionKind::admin && sess->id == name && sess->peer.address == agent.peer.address)
+    const std::string_view mark = question[owner];
+    if (!mark.ends_with(" via " + agent.id)) return;
+    for (const Session& sess : smSessions()) {
+        const Locked locked(sess->mutex);
+        if (sess->kind == SessionKind::admin && sess->id == question[reqName] && sess->owner == mark)
             record.assign(sess->key.bytes().begin(), sess->key.bytes().end()); // the newest one
+    }
 }
 
 static std::uint32_t noteAdminSignOn(SESSDESC& sess, Question question, Record& record)
 {
     const std::string_view name = question[reqName];
     const bool isRight = question[signOnFlag] != 0;
-    if (isRight && admAuthSystem(name) == admOk) tellSessionKey(sess, name, record);
+    if (isRight && admAuthSystem(name) == admOk) tellSessionKey(sess, question, record);
     return admUpdateAdminSignOn(name, isRight);
 }
 

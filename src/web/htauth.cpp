@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "command/admaes.h"
 #include "command/admsettings.h"
 #include "db/tm.h"
 #include "kernel/strings.h"
@@ -134,7 +135,7 @@ HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password
     const std::string wanted = strUpper(administrator);
     if (!smIsAdminEnabled(wanted)) return htNotNow; // who is in stays, and can change that
     const Session sess = smFindSession(pkGetThreadContext().session);
-    if (sess && !smAwaitTurn(*sess, wanted)) return htNotNow;
+    if (sess && !smAwaitTurn(*sess, wanted)) return htTooManyTries;
     AdminOpen admin;
     const HtRc rc = open(wanted, admin);
     const AdmSecret known{std::move(admin.password)}, given{strUpper(password)};
@@ -148,6 +149,8 @@ HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password
     }
     if (rc != htOk) return rc;
     (void)admUpdateAdminSignOn(wanted, true);
+    const bool isProxys = sess && sess->id == wanted; // that name needs DES
+    if (isRight && !isProxys) admNoteAes(AdmParty::admin, wanted);
     if (admin.passwordExpired && !manager.empty()) outMsgf(ADM_MANAGED_ADMIN_PW_EXPIRED, name, manager);
     return htOk;
 }
@@ -160,16 +163,16 @@ static AdmSecret passwordOf(const std::string& name) // empty: it cannot be had
     return {std::move(admin.password)};
 }
 
-std::string HtVisitor::passTo() const
+std::string HtVisitor::passTo(const std::string& server) const
 {
     const AdmSecret password = passwordOf(name);
-    const std::string token = password.text.empty() ? "" : secMakeToken(name, GmtDate(), password.text);
+    const std::string token = password.text.empty() ? "" : secMakeToken(name, GmtDate(), password.text, server);
     return token.empty() ? "" : std::string(prefixBegin) + name + "/" + token;
 }
 
 bool HtVisitor::makeToken()
 {
-    prefix = passTo();
+    prefix = passTo(admGetServerName());
     formKey = prefix.substr(prefix.rfind('/') + 1);
     return !formKey.empty();
 }
@@ -225,11 +228,12 @@ HtRc HtVisitor::admitToken(std::string& url)
     const std::string shown = url.substr(0, end), token = shown.substr(std::min(nameEnd + 1, end));
     url = end < url.size() ? url.substr(end) : "/";
 
-    AdminOpen admin;
     Date made;
+    const AdmSecret password = passwordOf(administrator); // who is not in use while a wrong token waits for its turn
+    if (!secCheckToken(token, administrator, password.text, made)) return htSignedOff;
+    AdminOpen admin;
     HtRc rc = open(administrator, admin);
-    const AdmSecret password{std::move(admin.password)};
-    if (rc == htOk && !secCheckToken(token, administrator, password.text, made)) rc = htSignedOff; // nobody guesses one
+    admWipe(admin.password);
     if (rc == htOk && isOver(made)) rc = htTimedOut;
     if (rc == htOk) {
         const Locked locked(mutex);

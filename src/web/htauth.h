@@ -19,6 +19,7 @@ enum HtRc : int { // fixed
     htNoLogSpace = 238,
     htNoDbSpace = 239,
     htNotNow = 240, // nobody can sign on
+    htTooManyTries = 241,
 };
 
 class HtVisitor
@@ -44,9 +45,9 @@ public:
     bool isNew() const { return isAnnounced; } // asks for the first page since a while
     std::string makeCookie();                  // of a new sign-on; empty: the crypto library refuses
     [[nodiscard]] bool makeToken();            // the same for all URLs of a page
-    // "/ADMIN/name/token", with which another server admits him when he has the same password there. Empty: none can be
-    // made.
-    std::string passTo() const;
+    // "/ADMIN/name/token", with which this server or another one admits him when he has the same password there. Empty:
+    // none can be made.
+    std::string passTo(const std::string& server) const;
 
     std::string formKey; // which the forms on his pages hold, and those of other sites lack
     std::string prefix;  // of all URLs on his pages: "/ADMIN/name/token"

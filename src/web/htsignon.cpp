@@ -21,6 +21,8 @@ static Message<> reasonText(HtRc reason)
         return HT_NODBSPACE_MESSAGE;
     case htNotNow:
         return HT_NOT_NOW;
+    case htTooManyTries:
+        return HT_TOO_MANY_TRIES;
     default:
         return HT_ERROR_INFO;
     }

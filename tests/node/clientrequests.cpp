@@ -1,5 +1,6 @@
 // What clients ask besides storing and reading: options, other nodes, an administrator's rights, events.
 #include "bitfile/bftables.h"
+#include "command/admdirectory.h"
 #include "db/tm_private.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
@@ -522,9 +523,12 @@ TEST_F(NodeRequests, ATokenStandsForThePasswordForAWhile)
         return std::to_string(reason) + " " + ann.texts(vb::SignAsAdminResp::result);
     };
     const Date now = GmtDate();
-    EXPECT_EQ(signOnWith(secMakeToken("EVE", now, "EVES")), "0 0 ");
-    EXPECT_EQ(signOnWith(secMakeToken("EVE", AddSeconds(now, -3600), "EVES")), "6 22 ");
-    EXPECT_EQ(signOnWith(secMakeToken("EVE", now, "OTHER")), "6 3 ");
+    const std::string here = admGetServerName();
+    EXPECT_EQ(signOnWith(secMakeToken("EVE", now, "EVES", here)), "0 0 ");
+    EXPECT_EQ(signOnWith(secMakeToken("EVE", AddSeconds(now, -3600), "EVES", here)), "6 22 ");
+    EXPECT_EQ(signOnWith(secMakeToken("EVE", now, "EVES", "ELSEWHERE")), "6 3 ");
+    EXPECT_EQ(signOnWith(secMakeToken("EVE", now, "OTHER", here)), "6 3 ");
+    EXPECT_EQ(adminDirectory.find("EVE")->badPasswords, 0); // each node could lock him
 }
 
 // ---- Events --------------------------------------------------------------------------------------------------------

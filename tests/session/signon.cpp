@@ -80,6 +80,19 @@ TEST_F(SignOns, StrangersLearnNothingAndTakeNobodysPlace)
         EXPECT_EQ(tells(one.as, "secret", one.keySize, one.more), one.tells) << one.keySize << " " << one.more;
     EXPECT_EQ(mistakes(), 4);
 
+    TestSignOn owner = asAdmin("ANN"); // who came with the node, and has its password
+    owner.functions = without(canAes);
+    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterAdmin(txn, {.name = "ANN", .password = "secret"}); }),
+              admOk);
+    EXPECT_FALSE(tells(owner, "secret", desKeySize, 0));
+
+    TestSignOn newcomer = asServer(SessionKind::serverRegistration, "ANYBODY");
+    set(&ServerSettings::serverPassword, std::string("OWN"));
+    set(&ServerSettings::crossDefine, true);
+    EXPECT_EQ(TestPeer().signOn(newcomer), signOnAccepted);
+    newcomer.functions = without(canServerAes, otherServer);
+    EXPECT_EQ(TestPeer().signOn(newcomer), signOnTooOld);
+
     options.maxSessions = 2;
     TestPeer silent[3];
     for (TestPeer& peer : silent) EXPECT_EQ(peer.signOn(ann), signOnAccepted);

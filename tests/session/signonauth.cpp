@@ -273,6 +273,33 @@ TEST_F(SignOns, ServersProveToEachOtherWhoTheyAre)
     smDeregisterCommMethod(commTcp);
 }
 
+// This server proves itself first. Its last message shows who sent what he got which password has made it.
+TEST_F(SignOns, APartnerWhoDoesNotKnowThePasswordCannotTestAny)
+{
+    set(&ServerSettings::serverPassword, std::string("OWN"));
+    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                  return admDefineServer(txn,
+                                         {.name = "OLD", .highAddress = "there", .lowAddress = "1", .password = "old"});
+              }),
+              admOk);
+    TestSignOn as = asServer(SessionKind::eventServer, "OLD");
+    as.functions = without(canServerAes, otherServer);
+    TestPeer old;
+    EXPECT_EQ(old.signOn(as), signOnAccepted);
+    EXPECT_EQ(old.prove("old"), AuthVerdict::accepted);
+    SecretKey own;
+    std::vector<std::byte> clear, answer(2 * desKeySize, std::byte{7}), expected;
+    const Verb first = old.receive();
+    EXPECT_TRUE(smPasswordKey("own", false, own) && smDecrypt(own, first[vb::SignOnAuth::authData], clear));
+    const SecretKey key(std::span<const std::byte>(clear).first(desKeySize));
+    old.send(VerbBuilder(VB_SignOnAuth).set(vb::SignOnAuth::authData, answer));
+    EXPECT_TRUE(smDecrypt(key, answer, clear) && smEncrypt(key, std::span(clear).subspan(desKeySize), expected));
+    const Verb last = old.receive();
+    ASSERT_EQ(last.code(), VB_SignOnAuth);
+    const std::span<const std::byte> sent = last[vb::SignOnAuth::authData];
+    EXPECT_FALSE(std::equal(expected.begin(), expected.end(), sent.begin()));
+}
+
 TEST_F(SignOns, StorageAgentsShowTheKeyThatWasAgreedOn)
 {
     set(&ServerSettings::serverPassword, std::string("OWN"));

@@ -129,9 +129,15 @@ TEST_F(Browser, LeadsToAnotherServerWithoutASecondSignOnWhereNobodyListens)
         EXPECT_EQ(list.find("/ADMIN/"), std::string::npos);
         const std::string answer = post("/SERVERLINK", "$KEY=" + key + "&SERVER=FAR");
         std::string pass = between(answer, "Location: https://far.example", "\r");
+        std::string stolen = pass;
+        EXPECT_EQ(HtVisitor().admitToken(stolen), htSignedOff); // whoever runs FAR gets in nowhere else
+        const std::string here = admGetServerName();
+        joe.run("SET SERVERNAME FAR");
         HtVisitor visitor; // as the other server sees him, when it knows him by the same password
         EXPECT_EQ(visitor.admitToken(pass), isSecret ? htOk : htSignedOff) << answer;
         EXPECT_EQ(visitor.administrator(), isSecret ? "JOE" : "");
+        EXPECT_EQ(between(post("/SERVERLINK", "$KEY=" + key + "&SERVER=FAR"), "Location: ", "\r"), ""); // itself
+        joe.run("SET SERVERNAME " + here);
         EXPECT_EQ(between(post("/SERVERLINK", "SERVER=FAR"), "Location: ", "\r"), ""); // the form of somebody else
     }
 }

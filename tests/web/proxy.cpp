@@ -1,5 +1,4 @@
 // A web proxy gets pages over a session of its own, where no verbs are after the sign-on.
-#include "command/admaes.h"
 #include "support/client.h"
 #include "support/server.h"
 
@@ -39,10 +38,7 @@ TEST(Proxy, GetsEachPageForItself)
 {
     static constexpr const char* page = R"(HTML "/" PROXYURL="http://proxy")";
     TestServer server;
-    server.addSystemAdmin("JOE", "joes");
-    admNoteAes(AdmParty::admin, "JOE");
-    EXPECT_EQ(WebProxy(server).verdict, AuthVerdict::refused); // which a stranger could be
-    EXPECT_TRUE(TestClient(server.connect()).enter(asAdmin("JOE"), "joes"));
+    server.addSystemAdmin("JOE", "joes"); // the proxy's own
     WebProxy proxy(server);
     EXPECT_EQ(proxy.verdict, AuthVerdict::accepted);
     const std::string first = proxy.ask(page);
@@ -52,4 +48,7 @@ TEST(Proxy, GetsEachPageForItself)
     for (const char* wrong : {"QUERY STATUS", "HTML", R"(HTML "" PROXYURL="http://proxy")"})
         EXPECT_EQ(proxy.ask(wrong), "RC_NOTAVAILABLE 0") << wrong;
     EXPECT_EQ(proxy.ask("BYE"), "");
+
+    EXPECT_TRUE(TestClient(server.connect()).enter(asAdmin("JOE"), "joes")); // who knows AES
+    EXPECT_EQ(WebProxy(server).verdict, AuthVerdict::refused);               // could be anybody at his address
 }

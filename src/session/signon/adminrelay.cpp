@@ -4,6 +4,7 @@
 #include <map>
 
 #include "command/admremote.h"
+#include "command/admsettings.h"
 #include "command/rc.h"
 #include "kernel/options.h"
 #include "messages/session.h"
@@ -74,9 +75,13 @@ static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
     return authOk;
 }
 
+// The server gives this agent the keys of the sessions alone that are marked as its own.
 static ServOpen asHimself(const SESSDESC& client)
 {
-    return {.server = options.agentServerName.get(), .mode = OpenMode::routedCommand, .connectAs = client.id};
+    return {.server = options.agentServerName.get(),
+            .mode = OpenMode::routedCommand,
+            .connectAs = client.id,
+            .owner = std::to_string(client.sessNum) + " via " + admGetServerName()};
 }
 
 int smProveAtServer(SESSDESC& client)
@@ -85,7 +90,7 @@ int smProveAtServer(SESSDESC& client)
     const auto server = std::make_shared<SmServSess>(asHimself(client));
     if (const int rc = prove(client, *server, mustProve)) return rc;
     AdmRemote* const accounts = admRemote();
-    if (mustProve && (!accounts || accounts->sessionKey(client.id, client.key)))
+    if (mustProve && (!accounts || accounts->sessionKey(client.id, server->request.owner, client.key)))
         return refuse(client, SESS_REFU_SERVER_AWAY);
     server->sess->key = client.key;
     const Locked locked(mutex);

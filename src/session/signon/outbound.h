@@ -35,6 +35,7 @@ struct ServOpen {
     OpenMode mode{};
     std::string connectAs{}, password{};     // modes in which a person or program signs on, not this server
     std::string highAddress{}, lowAddress{}; // registration and upgrade alone; other servers are defined
+    std::string owner{};                     // as the session calls it there; empty: by the name
     outStreamDesc* out = nullptr;            // where refusals are told; none: the server's own output
 };
 

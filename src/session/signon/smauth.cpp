@@ -22,14 +22,11 @@ static bool usesAes(const SESSDESC& sess, ClientType type)
 }
 
 // The answer to somebody who may use DES lets him find the password at home. So a name that knows AES is not asked for
-// less, which nobody can prove then: it counts as a wrong password. Web proxies know nothing else: one is believed where
-// the administrator himself has signed on.
+// less, which nobody can prove then: it counts as a wrong password.
 static std::string_view provable(const SESSDESC& sess, AdmParty party, std::string_view name, std::string_view password,
                                  bool aes)
 {
-    const bool isProxy = sess.kind == SessionKind::none;
     if (aes || !IsAesAvailable() || password.empty() || !admHasUsedAes(party, name)) return password;
-    if (isProxy && smHasProvedThere(sess, name)) return password;
     smTellRefusal(sess, SESS_REFU_DLCLIENT);
     return {};
 }
@@ -174,6 +171,7 @@ static int authenticate(SESSDESC& sess, std::string_view name, ClientType type, 
 template <typename Exchange> static int inTurn(SESSDESC& sess, std::string_view name, Exchange exchange)
 {
     if (!sess.authRequired) return authOk;
+    if (sess.isOutbound) return exchange(); // nobody guesses who waits for a call
     if (!smAwaitTurn(sess, name)) return authFailed;
     const int rc = exchange();
     if (rc != authFailed) smNoteTry(sess, name, rc == authOk);
@@ -325,10 +323,11 @@ static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
     return authFailed;
 }
 
-static int proveTo(SESSDESC& sess, std::string_view password)
+// Whoever has not shown that he knows the password gets random bytes: by a right answer he could test others at home.
+int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key)
 {
     const bool aes = usesAes(sess, ClientType::server);
-    SecretKey passwordKey, key, challenge, echo, theirs;
+    SecretKey passwordKey, challenge, echo, theirs;
     std::vector<std::byte> message;
     if (!smPasswordKey(password, aes, passwordKey) || !smRandomKey(aes, key) || !smRandomKey(aes, challenge) ||
         !encryptBoth(passwordKey, key, challenge, message))
@@ -337,14 +336,11 @@ static int proveTo(SESSDESC& sess, std::string_view password)
 
     Verb verb;
     if (const int rc = receiveFromServer(sess, VB_SignOnAuth, verb)) return rc;
-    if (!decryptBoth(key, verb[vb::SignOnAuth::authData], echo, theirs)) return authWrong;
-    if (!smEncrypt(key, theirs.bytes(), message)) return noKeys(sess);
+    const bool isRight =
+        decryptBoth(key, verb[vb::SignOnAuth::authData], echo, theirs) && equalSecrets(echo.bytes(), challenge.bytes());
+    if (isRight ? !smEncrypt(key, theirs.bytes(), message) : !randomBytes(message)) return noKeys(sess);
     if (!sendAuth(sess, message)) return authFailed;
-    if (!equalSecrets(echo.bytes(), challenge.bytes())) return authWrong;
-
-    constexpr std::uint8_t accepted = 1;
-    if (const int rc = receiveFromServer(sess, VB_AuthResult, verb)) return rc;
-    return verb[vb::AuthResult::result] == accepted ? authOk : authWrong;
+    return isRight ? authOk : authWrong;
 }
 
 int DualAuthServer(SESSDESC& sess)
@@ -354,8 +350,12 @@ int DualAuthServer(SESSDESC& sess)
         return authWrong;
     }
     std::string password = admGetServerPassword();
-    const int rc = proveTo(sess, password);
+    SecretKey key; // the session has one already
+    Verb verb;
+    int rc = smProveTo(sess, password, key);
     smForget(password);
+    if (!rc) rc = receiveFromServer(sess, VB_AuthResult, verb);
+    if (!rc && verb[vb::AuthResult::result] != static_cast<std::uint8_t>(AuthVerdict::accepted)) rc = authWrong;
     if (rc == authWrong) smTell(SESS_REFU_BADPASSW_SERVER, static_cast<int>(sess.sessNum), sess.id, sess.platform);
     return rc;
 }

@@ -38,5 +38,9 @@ struct SignOnResults { // AuthRc of the node, and of the administrator who signs
 // Whether administrators may sign on now. One with system authority always may: he can allow it to the others.
 bool smIsAdminEnabled(std::string_view name);
 
+// This side proves to the other one that it knows a password, and that one shows first that it does, too. Its verdict
+// comes next.
+[[nodiscard]] int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key);
+
 // This server proves to another one that it knows its own password.
 [[nodiscard]] int DualAuthServer(SESSDESC& sess);

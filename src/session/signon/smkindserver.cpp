@@ -4,6 +4,7 @@
 #include "command/admserver.h"
 #include "command/admsettings.h"
 #include "db/db.h"
+#include "kernel/crypt.h"
 #include "kernel/options.h"
 #include "messages/lanfree.h"
 #include "messages/session.h"
@@ -180,10 +181,12 @@ void DoDbServer(SESSDESC& sess, SignOn& signOn)
 
 // ---- Registration --------------------------------------------------------------------------------------------------
 
-// A server that is not defined here yet can only prove that it knows this one's password.
+// A server that is not defined here yet can only prove that it knows this one's password. Any stranger can call himself
+// one, and would find out that password from an answer under DES.
 void smServerRegistration(SESSDESC& sess, SignOn&)
 {
     sess.authRequired = true;
+    if (!IsAesAvailable() || !sess.funcMap.has(canServerAes)) return smRefuse(sess, {SESS_REFU_DLCLIENT, signOnTooOld});
     if (!admIsCrossDefineOn()) return smRefuse(sess, {SESS_REFU_NO_CROSSDEF, signOnNotNow});
     if (!hasPassword(sess) || smSendSignOnResp(sess, signOnAccepted) != 0) return;
     std::string password = admGetServerPassword();

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "command/admaes.h"
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
 #include "kernel/convert.h"
@@ -278,7 +279,7 @@ static bool sendSignOn(SmServSess& server, const OpenModeRow& mode)
             .set(sessType, static_cast<std::uint8_t>(mode.kind))
             .set(clientType, static_cast<std::uint8_t>(mode.signsOnAs))
             .set(id, name)
-            .set(owner, name)
+            .set(owner, server.request.owner.empty() ? name : server.toTarget(server.request.owner))
             .set(option, 1)
             .set(language, server.toTarget("AMENG"))
             .set(anyStringCode, anyString)
@@ -345,59 +346,27 @@ static int ownPassword(const SmServSess& server, const OpenModeRow& mode, std::s
     return servOk;
 }
 
-static bool sendAuth(SmServSess& server, std::span<const std::byte> data)
-{
-    VerbBuilder verb(VB_SignOnAuth);
-    verb.set(vb::SignOnAuth::authData, data);
-    return server.send(verb);
-}
-
-// The other side answers a challenge only when it knows the password. An AuthResult in place of its answer is a
-// refusal.
-static int receiveAuth(SmServSess& server, const SecretKey& key, std::vector<std::byte>& clear)
-{
-    constexpr std::uint8_t expired = 3;
-    const Verb verb = server.receiveAny();
-    if (!verb) return servFailed;
-    if (verb.code() == VB_AuthResult)
-        return verb[vb::AuthResult::result] == expired ? servPasswordExpired : servRefused;
-    if (verb.code() != VB_SignOnAuth) {
-        smOutOfSequence(*server.sess, verb);
-        server.isLost = true;
-        return servFailed;
-    }
-    return smDecrypt(key, verb[vb::SignOnAuth::authData], clear) ? servOk : servRefused;
-}
-
-static std::vector<std::byte> joined(std::span<const std::byte> first, std::span<const std::byte> second)
-{
-    std::vector<std::byte> both(first.begin(), first.end());
-    both.insert(both.end(), second.begin(), second.end());
-    return both;
-}
-
 static int proveMyself(SmServSess& server, const OpenModeRow& mode)
 {
     std::string password;
     if (const int rc = ownPassword(server, mode, password)) return rc;
-    const bool aes = IsAesAvailable() && server.targetFunctions.has(canServerAes);
-    SecretKey passwordKey, sessionKey, challenge;
-    const bool made = smPasswordKey(server.toTarget(password), aes, passwordKey) && smRandomKey(aes, sessionKey) &&
-                      smRandomKey(aes, challenge);
-    wipeMemory(std::as_writable_bytes(std::span(password)));
-    if (!made) return servFailed;
-
-    std::vector<std::byte> enciphered, clear;
-    if (!smEncrypt(passwordKey, joined(sessionKey.bytes(), challenge.bytes()), enciphered)) return servFailed;
-    if (!sendAuth(server, enciphered)) return servFailed;
-    if (const int rc = receiveAuth(server, sessionKey, clear)) return rc;
-    const std::size_t size = challenge.size();
-    if (clear.size() < 2 * size) return servRefused;
-    const std::span<const std::byte> all(clear), echo = all.first(size), theirs = all.subspan(size, size);
-    if (!smEncrypt(sessionKey, theirs, enciphered) || !sendAuth(server, enciphered)) return servFailed;
-    if (!equalSecrets(echo, challenge.bytes())) return servRefused;
-    server.sess->key = sessionKey;
-    return servOk;
+    if (server.targetIsEbcdic) CvtAsciiToEbcdic(password);
+    SecretKey key;
+    const int rc = smProveTo(*server.sess, password, key);
+    smForget(password);
+    switch (rc) {
+    case authOk:
+        server.sess->key = key;
+        if (key.size() == aesKeySize) admNoteAes(AdmParty::server, server.request.server);
+        return servOk;
+    case authWrong:
+        return servRefused;
+    case authExpired:
+        return servPasswordExpired;
+    default:
+        server.isLost = true;
+        return servFailed;
+    }
 }
 
 static int receiveAuthResult(SmServSess& server)

@@ -1,23 +1,25 @@
-// Sign-on tokens: the time in clear, and a checksum of time and name that only the password's key can make. Nobody can
-// put a new time into an old token.
+// Sign-on tokens: the time in clear, and a checksum of time, name and server that only the password's key can make.
+// Nobody can put a new time into an old token, and no server can use one on another.
 #include "session/signon/token.h"
 
 #include <charconv>
 #include <vector>
 
+#include "command/admsettings.h"
 #include "kernel/bytes.h"
 #include "kernel/crypt.h"
 #include "output/dump.h"
+#include "session/signon/smguess.h"
 
 static constexpr Date firstDate{100, 1, 1, 0, 0, 0}; // times are seconds from here
 static constexpr std::size_t timeSize = 4, sizeBesideName = 7;
 
-std::string secMakeToken(std::string_view name, Date date, std::string_view password)
+std::string secMakeToken(std::string_view name, Date date, std::string_view password, const std::string& server)
 {
     std::vector<std::byte> token(name.size() + sizeBesideName);
     putBe32(token.data(), static_cast<std::uint32_t>(SecondsBetween(date, firstDate)));
     std::string sealed(reinterpret_cast<const char*>(token.data()), timeSize);
-    sealed += name;
+    sealed.append(name).append(1, '\0').append(server);
     SecretKey key;
     if (GenCryptoKey(aes256, password, key)) return {};
     // One round: the key has cost its time already. This routine makes checksums of any length.
@@ -29,8 +31,15 @@ bool secCheckToken(std::string_view token, std::string_view name, std::string_vi
 {
     std::uint32_t seconds = 0;
     const std::string_view digits = token.substr(0, 2 * timeSize);
-    if (std::from_chars(digits.begin(), digits.end(), seconds, 16).ec != std::errc()) return false;
+    if (password.empty() || std::from_chars(digits.begin(), digits.end(), seconds, 16).ec != std::errc()) return false;
     date = AddSeconds(firstDate, seconds);
-    const std::string expected = secMakeToken(name, date, password);
-    return !expected.empty() && equalSecrets(std::as_bytes(std::span(expected)), std::as_bytes(std::span(token)));
+    // Apart from passwords: pages of others can make a browser show wrong ones, which costs its owner no sign-on.
+    const std::string tried = "token of " + std::string(name);
+    const Session sess = smFindSession(pkGetThreadContext().session);
+    if (sess && !smAwaitTurn(*sess, tried)) return false;
+    const std::string expected = secMakeToken(name, date, password, admGetServerName());
+    const bool isRight =
+        !expected.empty() && equalSecrets(std::as_bytes(std::span(expected)), std::as_bytes(std::span(token)));
+    if (sess) smNoteTry(*sess, tried, isRight);
+    return isRight;
 }

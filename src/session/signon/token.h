@@ -1,5 +1,6 @@
 // Sign-on tokens: what stands in the web addresses of an administrator who has signed on. A token proves that whoever
-// made it knew the password, and tells when that was; with another password it is worth nothing.
+// made it knew the password, and tells when that was; with another password it is worth nothing, and on another server
+// than the one that it was made for, too.
 #pragma once
 
 #include <string>
@@ -9,7 +10,9 @@
 
 // Of the name, the date and the password; in hexadecimal digits, two for each character of the name and 14 more. Empty
 // when the crypto library refuses.
-[[nodiscard]] std::string secMakeToken(std::string_view name, Date date, std::string_view password);
+[[nodiscard]] std::string secMakeToken(std::string_view name, Date date, std::string_view password,
+                                       const std::string& server);
 
-// Whether this is a token of that name and password; the date is the one that it was made with.
+// Whether this is a token of that name and password for this server; the date is the one that it was made with. Who
+// makes them of guessed passwords is slowed down.
 [[nodiscard]] bool secCheckToken(std::string_view token, std::string_view name, std::string_view password, Date& date);
