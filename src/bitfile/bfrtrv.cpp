@@ -104,14 +104,16 @@ bool BfMarkDamaged(const BfCopy& copy)
     return true;
 }
 
-// Of an object that lies on several nobody knows which one is bad.
-static void tellVolume(tmTxnDesc* txn, const BfCopy& copy)
+// What somebody else has read for us, can be bad on any of several.
+static void tellVolume(tmTxnDesc* txn, const OpenCopy& open)
 {
-    const std::vector<SsSegment>& segments = copy.stored.segments;
-    VolumeName volume{segments.empty() ? 0 : segments.front().volume};
-    const bool isAlone = std::all_of(segments.begin(), segments.end(),
-                                     [&volume](const SsSegment& one) { return one.volume == volume.id; });
-    if (isAlone && volumeNames.fetch(txn, volume) == tbOk) outMsgf(BF_VOLUME_DAMAGED_BITFILE, volume.name);
+    const std::vector<SsSegment>& segments = open.copy.stored.segments;
+    VolumeName volume{open.reader.lastVolume()};
+    const bool isAlone = std::all_of(segments.begin(), segments.end(), [&segments](const SsSegment& one) {
+        return one.volume == segments.front().volume;
+    });
+    if (!volume.id && isAlone && !segments.empty()) volume.id = segments.front().volume;
+    if (volumeNames.fetch(txn, volume) == tbOk) outMsgf(BF_VOLUME_DAMAGED_BITFILE, volume.name);
 }
 
 void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names)
@@ -121,13 +123,13 @@ void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names
 }
 
 // Objects that were deleted meanwhile tell nothing.
-static void reportDamaged(const BfCopy& copy, std::uint64_t id)
+static void reportDamaged(const OpenCopy& open, std::uint64_t id)
 {
     tmTxn txn(HERE);
     BfObjectNames names;
-    if (!txn || bfInventory().describe(txn, id, names) || !BfMarkDamaged(copy)) return;
-    bfTellDamaged(txn, copy.cluster.pool, names);
-    tellVolume(txn, copy);
+    if (!txn || bfInventory().describe(txn, id, names) || !BfMarkDamaged(open.copy)) return;
+    bfTellDamaged(txn, open.copy.cluster.pool, names);
+    tellVolume(txn, open);
 }
 
 static bool canAnotherHelp(BfRc rc)
@@ -149,7 +151,7 @@ static BfRc readFrom(BfReads& reads, std::uint64_t id, const AggregatedFile& pla
     if (BfMeansDamage(rc)) {
         const bool isHere = isThere(copy);
         if (!isHere || rc == bfMoved) rc = isHere ? bfDamaged : bfMoved;
-        if (isHere && !copy.isDamaged) reportDamaged(copy, id);
+        if (isHere && !copy.isDamaged) reportDamaged(*reads.open, id);
     }
     if (rc) reads.open.reset();
     return rc;

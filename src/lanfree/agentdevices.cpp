@@ -31,8 +31,8 @@ namespace ClassRecord
 {
 static constexpr std::size_t id = 1, name = 5, type = 13, mountLimit = 17, mountWait = 21, mountRetention = 25,
                              format = 37, greatestCapacity = 41, estimatedCapacity = 49, isShared = 61, prefix = 65,
-                             library = 69, directories = 73, fixedSize = 81, isWorm = 82, encryption = 94,
-                             allSize = 106;
+                             library = 69, directories = 73, fixedSize = 81, isWorm = 82, scaleCapacity = 86,
+                             encryption = 94, allSize = 106;
 }
 
 static std::vector<std::string> listOf(std::string_view text)
@@ -60,6 +60,7 @@ static void DoUpdDevCDesc(Record record)
     one.library = agentText(record, ClassRecord::library, fixedSize);
     one.directories = listOf(agentText(record, ClassRecord::directories, fixedSize));
     one.isWorm = be32(&record[ClassRecord::isWorm]) != 0;
+    one.scalePercent = be32(&record[scaleCapacity]);
     one.encryption = static_cast<DriveEncryption>(be16(&record[ClassRecord::encryption]));
     pvrPutDevClass(std::move(one));
 }

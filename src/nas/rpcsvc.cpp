@@ -305,8 +305,8 @@ void RpcService::serveConnection(Connection& connection)
     for (std::vector<std::byte> call; rpcReceiveRecord(connection.socket, longestCall, call);) {
         connection.idleSinceNs = UINT64_MAX;
         const std::vector<std::byte> reply = answer(program, kept, client, port, call);
+        connection.idleSinceNs = clockMonotonicNs(); // now it is the client's turn, first to read
         if (reply.empty() || !rpcSendRecord(connection.socket, reply)) return;
-        connection.idleSinceNs = clockMonotonicNs();
         awaitCall(connection.socket, kept);
     }
 }

@@ -102,7 +102,7 @@ static bool sendDevClass(SESSDESC& sess, const DevClass& one)
                 {37, one.format},
                 {61, one.isShared},
                 {fixedSize + 1, one.isWorm},
-                {fixedSize + 5, 100}}); // of its scaled capacity all
+                {fixedSize + 5, one.scalePercent}});
     putBe64(&record[isFile ? 41 : 49], one.capacity);
     putBe16(&record[fixedSize + 13], static_cast<std::uint16_t>(one.encryption));
     agentPutText(record, 5, fixedSize, one.name);

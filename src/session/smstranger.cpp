@@ -8,10 +8,11 @@
 
 #include "messages/session.h"
 #include "platform/clock.h"
+#include "platform/socket.h"
 #include "session/session.h"
 
-static constexpr int mostStrangers = 500;
-static constexpr unsigned mostTold = 200, mostToldOfAddress = 30; // of whom people read within a period
+static constexpr int mostStrangers = 500, placesOfKnown = 10;
+static constexpr unsigned mostTold = 200, mostToldOfNetwork = 30; // of whom people read within a period
 static constexpr std::uint64_t periodNs = 600'000'000'000;
 
 namespace
@@ -19,8 +20,13 @@ namespace
 struct Period {
     std::uint64_t beginNs = 0;
     unsigned told = 0, leftOut = 0;
-    std::map<std::string, unsigned> toldOfAddress;
+    std::map<std::string, unsigned> toldOfNetwork;
     bool isCrowdTold = false;
+};
+
+struct Known { // an address from which somebody has signed on
+    int strangers = 0;
+    std::uint64_t welcomedNs = 0; // the last one
 };
 
 class Stranger
@@ -28,6 +34,7 @@ class Stranger
 public:
     explicit Stranger(std::string address);
     ~Stranger();
+    void begin(); // in the thread that works for it
     bool mayTell();
     void tellLater(std::function<void()> tell);
     void welcome();
@@ -35,8 +42,11 @@ public:
 private:
     enum class Voice { none, heard, waits };
     void raiseVoice();
+    void leave();
 
-    const std::string address;
+    const std::string address, network;
+    bool hasOwnPlace = false; // is none of the crowd
+    ThreadIndex thread = -1;
     bool isKnown = false; // has signed on
     Voice voice = Voice::none;
     std::vector<std::function<void()>> waiting;
@@ -44,25 +54,46 @@ private:
 } // namespace
 
 static pkMutex mutex{"&strangers->mutex"};
-static int strangers GUARDED_BY(mutex) = 0;
-static std::map<std::string, int> strangersFrom GUARDED_BY(mutex); // by address
+static int strangers GUARDED_BY(mutex) = 0;                        // of the crowd: who has no place of his own
+static std::map<std::string, int> strangersFrom GUARDED_BY(mutex); // by network
+static std::map<ThreadIndex, std::string> networks GUARDED_BY(mutex);
+static std::map<std::string, Known> knownAddresses GUARDED_BY(mutex);
 static Period period GUARDED_BY(mutex);
-static thread_local std::string lastMet; // by an accepting thread
+static thread_local std::string lastMet; // the address, by an accepting thread
 static thread_local Stranger* mine;
 
 // ---- One of them ---------------------------------------------------------------------------------------------------
 
-Stranger::Stranger(std::string from) : address(std::move(from))
+static bool hasPlaceLeft(const std::string& address) REQUIRES(mutex)
 {
-    const Locked locked(mutex);
-    strangersFrom[address]++;
-    strangers++;
+    const auto known = knownAddresses.find(address);
+    return known != knownAddresses.end() && known->second.strangers < placesOfKnown;
 }
 
-static void leave(const std::string& address) REQUIRES(mutex)
+Stranger::Stranger(std::string from) : address(std::move(from)), network(socketNetworkOf(address))
 {
+    const Locked locked(mutex);
+    hasOwnPlace = hasPlaceLeft(address);
+    (hasOwnPlace ? knownAddresses[address].strangers : strangersFrom[network])++;
+    strangers += !hasOwnPlace;
+}
+
+void Stranger::begin()
+{
+    const Locked locked(mutex);
+    thread = pkGetThreadIndex();
+    if (!hasOwnPlace) networks[thread] = network;
+}
+
+void Stranger::leave() REQUIRES(mutex)
+{
+    if (hasOwnPlace) {
+        knownAddresses[address].strangers--;
+        return;
+    }
     strangers--;
-    const auto from = strangersFrom.find(address);
+    networks.erase(thread);
+    const auto from = strangersFrom.find(network);
     if (--from->second == 0) strangersFrom.erase(from);
 }
 
@@ -70,7 +101,7 @@ Stranger::~Stranger()
 {
     if (isKnown) return;
     const Locked locked(mutex);
-    leave(address);
+    leave();
     if (voice == Voice::waits) period.leftOut++;
 }
 
@@ -80,11 +111,11 @@ void Stranger::raiseVoice()
     voice = Voice::waits;
     const Locked locked(mutex);
     if (period.told == mostTold) return;
-    unsigned& toldOfAddress = period.toldOfAddress[address];
-    if (toldOfAddress == mostToldOfAddress) return;
+    unsigned& toldOfNetwork = period.toldOfNetwork[network];
+    if (toldOfNetwork == mostToldOfNetwork) return;
     voice = Voice::heard;
     period.told++;
-    toldOfAddress++;
+    toldOfNetwork++;
 }
 
 bool Stranger::mayTell()
@@ -100,12 +131,25 @@ void Stranger::tellLater(std::function<void()> tell)
     if (waiting.size() < most) waiting.push_back(std::move(tell));
 }
 
-static void forgetTold(const std::string& address) REQUIRES(mutex)
+static void forgetTold(const std::string& network) REQUIRES(mutex)
 {
-    const auto told = period.toldOfAddress.find(address);
-    if (told == period.toldOfAddress.end()) return; // of the period before
+    const auto told = period.toldOfNetwork.find(network);
+    if (told == period.toldOfNetwork.end()) return; // of the period before
     period.told--;
-    if (--told->second == 0) period.toldOfAddress.erase(told);
+    if (--told->second == 0) period.toldOfNetwork.erase(told);
+}
+
+// The one that has been silent for longest is forgotten when there are too many.
+static void noteKnown(const std::string& address) REQUIRES(mutex)
+{
+    constexpr std::size_t most = 1000;
+    if (knownAddresses.size() >= most && !knownAddresses.contains(address))
+        knownAddresses.erase(
+            std::min_element(knownAddresses.begin(), knownAddresses.end(), [](const auto& one, const auto& other) {
+                return std::pair(one.second.strangers, one.second.welcomedNs) <
+                       std::pair(other.second.strangers, other.second.welcomedNs);
+            }));
+    knownAddresses[address].welcomedNs = clockMonotonicNs();
 }
 
 void Stranger::welcome()
@@ -113,8 +157,9 @@ void Stranger::welcome()
     if (std::exchange(isKnown, true)) return;
     {
         const Locked locked(mutex);
-        leave(address);
-        if (voice == Voice::heard) forgetTold(address);
+        leave();
+        noteKnown(address);
+        if (voice == Voice::heard) forgetTold(network);
     }
     for (const std::function<void()>& tell : std::exchange(waiting, {})) tell();
 }
@@ -123,6 +168,7 @@ std::function<int()> smAsStranger(std::function<int()> runSession)
 {
     return [stranger = std::make_shared<Stranger>(lastMet), runSession = std::move(runSession)] {
         mine = stranger.get();
+        mine->begin();
         return runSession();
     };
 }
@@ -166,42 +212,55 @@ static bool keepsServerWaiting(const SESSDESC& sess)
     return isWaiting && !sess.isSignedOn && !sess.isOutbound && !smHasEnded(sess);
 }
 
-static void sendOldestAway(const std::string& address)
+static int countFrom(const std::string& network) REQUIRES(mutex)
+{
+    const auto from = strangersFrom.find(network);
+    return from == strangersFrom.end() ? 0 : from->second;
+}
+
+static bool isInCrowd(const SESSDESC& sess, int size)
+{
+    const Locked locked(mutex);
+    const auto network = networks.find(sess.threadIndex);
+    return network != networks.end() && countFrom(network->second) >= size;
+}
+
+static void sendOldestAway(int most)
 {
     for (const Session& sess : smSessions()) // in the order in which they came
-        if (sess->peer.address == address && keepsServerWaiting(*sess))
+        if (keepsServerWaiting(*sess) && isInCrowd(*sess, most))
             return (void)SmAbortSession(*sess, TermReason::severed);
 }
 
 void smMeetStranger(const std::string& address) { lastMet = address; }
 
-// The address that loses a stranger for the one whom this thread has just met; none: he is sent away himself. Where
-// most come from, those who come back at once would keep the server busy with exchanging them.
-static std::optional<std::string> whoMakesRoom() REQUIRES(mutex)
+// How many come from where most do, which loses one for the stranger whom this thread has just met; 0: he is sent away
+// himself. Where most come from, those who come back at once would keep the server busy with exchanging them.
+static int whoMakesRoom() REQUIRES(mutex)
 {
     constexpr std::uint64_t restNs = 1'000'000;
     static std::uint64_t lastExchangeNs = 0;
     const auto most = std::max_element(strangersFrom.begin(), strangersFrom.end(),
                                        [](const auto& one, const auto& other) { return one.second < other.second; });
-    if (strangers >= 2 * mostStrangers) return {}; // those who were sent away take a moment to go
-    if (lastMet != most->first) return most->first;
+    if (strangers >= 2 * mostStrangers) return 0; // those who were sent away take a moment to go
+    if (countFrom(socketNetworkOf(lastMet)) < most->second) return most->second;
     const std::uint64_t now = clockMonotonicNs();
-    if (now < lastExchangeNs + restNs) return {};
+    if (now < lastExchangeNs + restNs) return 0;
     lastExchangeNs = now;
-    return most->first;
+    return most->second;
 }
 
 bool smHasRoomForStranger()
 {
-    std::optional<std::string> address;
+    int most;
     bool isCrowdTold;
     {
         const Locked locked(mutex);
-        if (strangers < mostStrangers) return true;
-        address = whoMakesRoom();
+        if (strangers < mostStrangers || hasPlaceLeft(lastMet)) return true;
+        most = whoMakesRoom();
         isCrowdTold = std::exchange(period.isCrowdTold, true);
     }
     if (!isCrowdTold) outMsgf(SESS_TOO_MANY_STRANGERS, mostStrangers);
-    if (address) sendOldestAway(*address);
-    return address.has_value();
+    if (most) sendOldestAway(most);
+    return most != 0;
 }

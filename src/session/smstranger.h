@@ -11,9 +11,9 @@
 
 // ---- Their number --------------------------------------------------------------------------------------------------
 
-// Asked by whoever accepts connections, about the one whom he has just met. When there are too many, the address that
+// Asked by whoever accepts connections, about the one whom he has just met. When there are too many, the network that
 // has the most loses its oldest one, or is sent away at once when it comes back all the time: nobody else waits for
-// that.
+// that. An address from which somebody has signed on keeps a few places of its own.
 bool smHasRoomForStranger();
 
 // What the thread of an accepted connection runs. Its peer counts as a stranger from now on, until it has signed on or
@@ -24,7 +24,7 @@ void smWelcomeStranger();                        // it has signed on
 
 // ---- What is said about them ---------------------------------------------------------------------------------------
 
-// A message about the calling thread's peer. Once there were many about strangers, or about those of one address, the
+// A message about the calling thread's peer. Once there were many about strangers, or about those of one network, the
 // next ones wait until their peer has signed on, and are left out when it does not. After ten minutes it begins anew.
 template <typename... I> void smTell(Message<I...> message, const std::type_identity_t<I>&... inserts);
 bool smMayTell();                              // false: a message now would have to wait

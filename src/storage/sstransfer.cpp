@@ -420,6 +420,8 @@ SsReader::SsReader(MakeInput makeInput, const SsGroup& group, SsStored stored)
 }
 SsReader::~SsReader() = default;
 
+std::uint32_t SsReader::lastVolume() const { return active ? active->volume() : 0; }
+
 SsRc SsReader::open()
 {
     if (whole == 0) return ssDamaged;

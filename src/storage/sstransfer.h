@@ -126,6 +126,7 @@ public:
     SsReader(MakeInput makeInput, const SsGroup& group, SsStored stored);
     ~SsReader();
     [[nodiscard]] SsRc read(std::uint64_t from, std::uint64_t length, const SsSink& sink); // a length of 0: to the end
+    std::uint32_t lastVolume() const; // from which it has read; 0: none
 
 private:
     SsRc open();

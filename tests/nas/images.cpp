@@ -1,4 +1,5 @@
 // Backups of file servers as administrators make them: images with tables of contents, and what comes back of them.
+#include "kernel/options.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"
 #include "messages/admin.h"
@@ -105,6 +106,23 @@ struct NodeImages : testing::Test {
         for (const auto& row : joe->run("QUERY NASBACKUP nas1 " + filespaces).rows)
             all.push_back(row.at(1) + " " + row.at(2) + " " + row.at(5));
         return all;
+    }
+    void useTapes() // of the file server's own, in the pool TAPES
+    {
+        library.add("slot1", "VOL001L5", "megabytes 40");
+        run("DEFINE LIBRARY robot LIBTYPE=SCSI");
+        run("DEFINE PATH nas1 robot SRCTYPE=DATAMOVER DESTTYPE=LIBRARY DEVICE=mc0");
+        run("DEFINE DRIVE robot left ELEMENT=256");
+        run("DEFINE PATH nas1 left SRCTYPE=DATAMOVER DESTTYPE=DRIVE LIBRARY=robot DEVICE=rst0");
+        run("DEFINE DEVCLASS filers DEVTYPE=NAS LIBRARY=robot MOUNTRETENTION=0 ESTCAPACITY=40M");
+        run("DEFINE STGPOOL tapes filers MAXSCRATCH=5 DATAFORMAT=NDMPDUMP");
+        run("LABEL LIBVOLUME robot SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH");
+        EXPECT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
+    }
+    void storeIn(const std::string& pool)
+    {
+        run("UPDATE COPYGROUP STANDARD STANDARD STANDARD DESTINATION=" + pool);
+        run("ACTIVATE POLICYSET STANDARD STANDARD");
     }
     Rows contents(const std::string& more = {})
     {
@@ -343,6 +361,10 @@ TEST_F(NodeImages, CanBeMadeAndRestoredByClients)
     EXPECT_EQ(restore(std::stoull(ids[0][0])), nodeOk);
     EXPECT_EQ(finish(client), 2);
     EXPECT_EQ(filer.content("/vol1"), before);
+    run("UPDATE DATAMOVER nas1 ONLINE=NO");
+    EXPECT_EQ(restore(std::stoull(ids[0][0])), nodeOk);
+    EXPECT_NE(finish(client), 2);
+    EXPECT_TRUE(server.says(SPI_NAS_MOVER_OFFLINE));
 
     // What has nothing to do with its file server ends the session.
     for (const VerbCode code : {VB_BackInsNormEnhanced, VB_ObjRtrv, VB_PNQry}) {
@@ -374,8 +396,7 @@ TEST_F(NodeImages, AreTheBusinessOfTheirOwners)
 TEST_F(NodeImages, LieWherePolicySays)
 {
     const auto backUp = [this](const std::string& pool) {
-        run("UPDATE COPYGROUP STANDARD STANDARD STANDARD DESTINATION=" + pool);
-        run("ACTIVATE POLICYSET STANDARD STANDARD");
+        storeIn(pool);
         run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=YES WAIT=YES");
         const Rows images = run("QUERY NASBACKUP nas1 *").rows;
         EXPECT_EQ(images.back().at(7), pool);
@@ -392,14 +413,41 @@ TEST_F(NodeImages, LieWherePolicySays)
     run("DEFINE STGPOOL images files MAXSCRATCH=20");
     backUp("IMAGES");
 
-    library.add("slot1", "VOL001L5", "megabytes 40"); // a tape of the file server's own
-    run("DEFINE LIBRARY robot LIBTYPE=SCSI");
-    run("DEFINE PATH nas1 robot SRCTYPE=DATAMOVER DESTTYPE=LIBRARY DEVICE=mc0");
-    run("DEFINE DRIVE robot left ELEMENT=256");
-    run("DEFINE PATH nas1 left SRCTYPE=DATAMOVER DESTTYPE=DRIVE LIBRARY=robot DEVICE=rst0");
-    run("DEFINE DEVCLASS filers DEVTYPE=NAS LIBRARY=robot MOUNTRETENTION=0 ESTCAPACITY=40M");
-    run("DEFINE STGPOOL tapes filers MAXSCRATCH=5 DATAFORMAT=NDMPDUMP");
-    run("LABEL LIBVOLUME robot SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH");
-    EXPECT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
+    useTapes();
     backUp("TAPES");
+}
+
+// Whoever waits for one can still be cancelled, and nobody else waits with him.
+TEST_F(NodeImages, NeedNoFileServerThatStandsStill)
+{
+    const auto cancel = [this] {
+        run("CANCEL PROCESS " + run("QUERY PROCESS").rows.at(0).at(0));
+        EXPECT_TRUE(untilTrue([this] { return joe->run("QUERY PROCESS").rc == RC_NOTFOUND; }));
+    };
+    useTapes();
+    storeIn("TAPES");
+    AdminClient jim(server.connect(), asAdmin("JOE"), "joes");
+    const std::string session = run("SELECT MAX(SESSION_ID) FROM SESSIONS").rows.at(0).at(0);
+    pointHold("filer.changer");
+    ASSERT_TRUE(jim.give("SHOW SLOTS robot"));
+    ASSERT_TRUE(pointAwait("filer.changer"));
+    run("CHECKIN LIBVOLUME robot SEARCH=YES CHECKLABEL=BARCODE STATUS=SCRATCH");
+    cancel();
+    run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=NO");
+    EXPECT_TRUE(untilTrue([this] { return run("SELECT DRIVE_STATE FROM DRIVES").rows.at(0).at(0) == "RESERVED"; }));
+    cancel();
+    run("CANCEL SESSION " + session);
+    EXPECT_TRUE(untilTrue([&] { return run("SELECT SESSION_ID FROM SESSIONS").rows.size() == 1; }));
+    pointsForget();
+
+    pointHold("filer.tape");
+    run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=NO");
+    ASSERT_TRUE(pointAwait("filer.tape"));
+    const std::int64_t usual = options.commTimeoutSeconds;
+    options.commTimeoutSeconds = 2;
+    cancel();
+    options.commTimeoutSeconds = usual;
+    pointsForget();
+    EXPECT_TRUE(server.says(MMS_VOLUME_DISMOUNTED));
+    run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=NO WAIT=YES");
 }

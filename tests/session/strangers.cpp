@@ -1,4 +1,8 @@
 // Peers that connect and never sign on, in any number: they cost little, and the others work on.
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
 #include "platform/socket.h"
 #include "session/liveserver.h"
 
@@ -49,6 +53,52 @@ TEST_F(LiveServer, AThousandSilentConnectionsCostLittleAndStopNobody)
     EXPECT_TRUE(untilTrue([&] { return answers > answersBefore; }));
     isOver = true;
     worker.join();
+}
+
+namespace
+{
+class Crowd // silent connections, each from an address of its own
+{
+public:
+    explicit Crowd(int port) : port(port) {}
+    ~Crowd()
+    {
+        for (const int one : all) ::close(one);
+    }
+    void grow(unsigned count)
+    {
+        for (; count; count--) {
+            const int one = all.emplace_back(::socket(AF_INET, SOCK_STREAM, 0));
+            const sockaddr_in from = place(0x7F050001 + static_cast<unsigned>(all.size()), 0),
+                              to = place(0x7F000001, port);
+            EXPECT_EQ(::bind(one, reinterpret_cast<const sockaddr*>(&from), sizeof from), 0);
+            EXPECT_EQ(::connect(one, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
+        }
+    }
+
+private:
+    static sockaddr_in place(unsigned address, int port)
+    {
+        sockaddr_in made{};
+        made.sin_family = AF_INET;
+        made.sin_port = htons(static_cast<std::uint16_t>(port));
+        made.sin_addr.s_addr = htonl(address);
+        return made;
+    }
+    const int port;
+    std::vector<int> all;
+};
+} // namespace
+
+TEST_F(LiveServer, ACrowdFromManyAddressesKeepsOutNobodyWhoWasThereBefore)
+{
+    EXPECT_TRUE(TestClient(server.connect()).enter({.name = "LOU"}, "lous"));
+    Crowd crowd(server.port);
+    crowd.grow(500);
+    TestClient lou(server.connect()); // takes his time
+    crowd.grow(700);
+    EXPECT_TRUE(lou.enter({.name = "LOU"}, "lous"));
+    EXPECT_TRUE(TestClient(server.connect()).enter({.name = "ANN"}, "secret"));
 }
 
 // Those that were left out so far, which is told in the end.

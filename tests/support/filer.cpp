@@ -13,6 +13,7 @@
 #include "nas/rpc.h"
 #include "platform/crypto.h"
 #include "platform/md5.h"
+#include "platform/point.h"
 #include "support/filerimage.h"
 
 namespace fs = std::filesystem;
@@ -638,6 +639,7 @@ NdmpError Session::moveTape(Arguments& in, XdrWriter& out)
 {
     enum : std::uint32_t { forwardMarks = 0, backwardMarks = 1, rewind = 4, writeMarks = 5, unload = 6 };
     if (!mover.drive) return NdmpError::deviceNotOpen;
+    (void)POINT("filer.tape");
     const std::uint32_t operation = in.number();
     std::uint32_t count = in.number();
     int code = compIllegalRequest;
@@ -771,7 +773,11 @@ NdmpError Session::changerState(Arguments&, XdrWriter& out)
     return changer ? NdmpError::none : NdmpError::deviceNotOpen;
 }
 
-NdmpError Session::runChanger(Arguments& in, XdrWriter& out) { return run(changer.get(), in, out); }
+NdmpError Session::runChanger(Arguments& in, XdrWriter& out)
+{
+    (void)POINT("filer.changer");
+    return run(changer.get(), in, out);
+}
 
 NdmpError Session::run(ScsiLink* device, Arguments& in, XdrWriter& out)
 {

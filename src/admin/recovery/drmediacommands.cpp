@@ -169,10 +169,10 @@ bool MediaMove::report(M media, SsRc rc, State next)
         return true;
     case ssNoVol:
         outTextLogf(cmd.out, DRM_ORM_VOL_NOT_DEFINED, name, volume);
-        return true;
+        return hasFailed = true;
     case ssVolInUse:
         outTextLogf(cmd.out, DRM_ORM_SPVOL_IN_USE, name, volume);
-        return true;
+        return hasFailed = true;
     default:
         hasFailed = true;
         (void)ssReply(cmd, rc);

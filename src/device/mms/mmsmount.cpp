@@ -193,7 +193,7 @@ static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
     for (;;) {
         if (const MmsRc rc = drive.acquire(mount)) return rc;
         const MmsRc rc = robot.prepare(drive);
-        if (!rc) return mmsOk;
+        if (!rc || rc == mmsCancelled) return rc;
         if (rc != mmsDriveAway) drive.giveUp(); // else it is tried only once
     }
 }

@@ -117,7 +117,8 @@ MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robo
 {
     while (!drive.borrow(library, mediaType, writes, type)) {
         const MmsRc rc = robot.prepare(drive);
-        if (!rc) return mmsOk;
+        if (rc == mmsCancelled) drive.release();
+        if (!rc || rc == mmsCancelled) return rc;
         if (rc != mmsDriveAway) drive.giveUp(); // else it is tried only once
     }
     outMsgf(MMS_NO_DRIVES_AVAILABLE, library);

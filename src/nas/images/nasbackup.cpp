@@ -237,7 +237,10 @@ static ImRc findBase(const NasBackup& backup, Base& base)
                              backup.copyGroup};
     ImRc rc = imGetImageBaseObjectId(txn, image, base.id, base.token);
     std::uint64_t contents;
-    if (!rc && base.token.empty()) rc = imNoBase;
+    if (!rc && base.token.empty()) {
+        outTextLogf(backup.out, SPI_NAS_NO_DATE, backup.nodeName, outDisplayName(backup.filespace));
+        rc = imNoBase;
+    }
     if (!rc && backup.toc != NasToc::no)
         rc = imGetObjAttr(txn, {backup.node, backup.fs, base.id}, ImObject::tableOfContents, contents);
     if (rc) base = {};

@@ -174,7 +174,7 @@ BfRc NasProcess::begin(const NasProcessPointer& self)
     if (procBeginProcess(
             description, self, [self](procStatus&) { return self->work(); }, &begun) == procOk) {
         const Locked lock(mutex);
-        number = begun;
+        if (!number) number = begun; // else its thread reads it already
         return bfOk;
     }
     const Leaving leaving(*this);

@@ -1,6 +1,7 @@
 // Messages have a header of six numbers: their own, the time, whether it is a request or an answer, which one, what it
 // answers, and an error when it was not understood.
 #include "nas/ndmp/ndmpconnection.h"
+#include "db/tmwaits.h"
 #include "kernel/options.h"
 #include "nas/rpc.h"
 #include "output/outmsg.h"
@@ -11,6 +12,7 @@
 static constexpr std::size_t longestMessage = 16 << 20; // file history comes in large pieces
 static constexpr std::uint32_t isRequest = 0, isAnswer = 1;
 static constexpr std::uint32_t shortWhileMs = 250;
+static constexpr std::int64_t windSeconds = 900; // from one end of a tape to the other
 
 static NdmpRc rcOf(NdmpError error)
 {
@@ -88,16 +90,18 @@ NdmpRc NdmpConnection::await(std::span<SocketEvent> others)
     return !goesOn || goesOn() ? ndmpOk : ndmpCancelled;
 }
 
-// What a device or a transfer does can take hours; all else is answered at once.
+// What a device or a transfer does can take hours, if somebody still wants it; all else is answered at once.
 static std::uint64_t patienceNs(NdmpMessage message)
 {
     static constexpr NdmpMessage ends[] = {NdmpMessage::dataAbort, NdmpMessage::dataStop, NdmpMessage::moverAbort,
                                            NdmpMessage::moverStop};
     const auto group = static_cast<std::uint32_t>(message) >> 8;
-    const bool isQuick =
-        group == 1 || group == 9 || std::find(std::begin(ends), std::end(ends), message) != std::end(ends);
-    const std::int64_t seconds =
-        isQuick ? options.commTimeoutSeconds.load() : 60 * options.ndmpConnectionTimeoutMinutes;
+    const bool isQuick = group == 1 || group == 2 || group == 9 ||
+                         std::find(std::begin(ends), std::end(ends), message) != std::end(ends) || tmIsUnwanted();
+    const bool winds = message == NdmpMessage::tapeOpen || message == NdmpMessage::tapeClose; // at most once
+    const std::int64_t seconds = isQuick ? options.commTimeoutSeconds.load()
+                                 : winds ? windSeconds
+                                         : 60 * options.ndmpConnectionTimeoutMinutes;
     return seconds ? static_cast<std::uint64_t>(seconds) * 1'000'000'000 : UINT64_MAX;
 }
 
@@ -114,16 +118,17 @@ bool NdmpConnection::send(NdmpMessage message, std::span<const std::byte> argume
     return isSent;
 }
 
-NdmpRc NdmpConnection::call(NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply)
+NdmpRc NdmpConnection::call(NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply, std::uint32_t seconds)
 {
     if (!isOpen()) return ndmpNotConnected;
     if (!send(message, arguments.bytes)) return lose("it has closed it");
-    const std::uint64_t begin = clockMonotonicNs(), patience = patienceNs(message);
+    const std::uint64_t begin = clockMonotonicNs();
     for (;;) {
         SocketEvent event{&socket};
         socketAwait({&event, 1}, shortWhileMs);
         if (!event.hasCome) {
-            if (clockMonotonicNs() - begin > patience) return lose("it does not answer in time");
+            if (clockMonotonicNs() - begin > (seconds ? seconds * std::uint64_t{1'000'000'000} : patienceNs(message)))
+                return lose("it does not answer in time");
             if (goesOn && !goesOn()) return ndmpCancelled;
             continue;
         }

@@ -108,7 +108,9 @@ public:
     std::string ownAddress() const { return socketOwnAddress(socket); }
 
     // What is said meanwhile is heard first. When the file server refuses, the answer has its error.
-    [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply);
+    // `seconds`: that it may take; 0: as long as such a message usually can.
+    [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply,
+                              std::uint32_t seconds = 0);
     [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments = {});
 
     // Waits for a short time until it says something, which is heard, or until one of the others is ready.

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "db/tmwaits.h"
 #include "nas/ndmp/ndmpconnection.h"
 #include "output/trace.h"
 
@@ -81,9 +82,11 @@ int FilerDevice::open(const DataMover& mover, const std::string& device)
                           : session.connection().call(NdmpMessage::scsiOpen, XdrWriter().text(device)));
 }
 
+// A question to a changer can be given up. What moves a cartridge cannot, nor can a question on its way back.
 int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
 {
     enum : std::uint32_t { noData = 0, dataIn = 1, dataOut = 2 }; // fixed: sent
+    static constexpr std::uint32_t graceSeconds = 60;             // it tells that the time is over, too
     const auto text = [](std::span<const std::byte> bytes) {
         return std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     };
@@ -94,8 +97,13 @@ int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
         .number(command.seconds * 1000);
     request.number(static_cast<std::uint32_t>(command.in.size())).text(text(command.cdb)).text(text(command.out));
     NdmpReply answer;
+    NdmpConnection& peer = session.connection();
     const NdmpMessage message = isTape ? NdmpMessage::tapeExecuteCdb : NdmpMessage::scsiExecuteCdb;
-    if (const NdmpRc rc = session.connection().call(message, request, answer)) return errorOf(rc);
+    const bool canEnd = !isTape && !command.in.empty() && !tmIsUnwanted();
+    peer.goesOn = [canEnd] { return !canEnd || !tmIsUnwanted(); };
+    const NdmpRc rc = peer.call(message, request, answer, command.seconds + graceSeconds);
+    if (rc == ndmpCancelled) peer.close(); // whoever comes next does not wait for its answer
+    if (rc) return errorOf(rc);
     reply.status = static_cast<std::uint8_t>(answer.body.number());
     reply.bytes = std::min<std::size_t>(answer.body.number(), command.out.size());
     const std::string_view data = answer.body.text(), sense = answer.body.text();

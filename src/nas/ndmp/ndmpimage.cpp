@@ -69,6 +69,10 @@ static BfRc openSession(NdmpSession& session, const std::string& name, MoverPoin
         outDiagf(HERE, "Data mover %s is not defined.", name.c_str());
         return bfUnavailable;
     }
+    if (!mover->isOnline) {
+        outMsgf(SPI_NAS_MOVER_OFFLINE, name);
+        return bfUnavailable;
+    }
     const NdmpRc rc = session.open(*mover);
     ndmpTellOpen(nullptr, *mover, rc);
     return rc ? whyFailed(rc, bfUnavailable) : bfOk;

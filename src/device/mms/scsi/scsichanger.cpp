@@ -22,13 +22,10 @@ namespace
 class ScsiChanger // for one at a time
 {
 public:
-    explicit ScsiChanger(std::string library) : library(std::move(library))
-    {
-        const Locked lock(mutex);
-        while (!changersInUse.insert(this->library).second) changed.wait(mutex);
-    }
+    explicit ScsiChanger(std::string library) : library(std::move(library)) {}
     ~ScsiChanger()
     {
+        if (!isMine) return;
         changer.reset();
         path.reset();
         const Locked lock(mutex);
@@ -38,7 +35,7 @@ public:
     ScsiChanger(const ScsiChanger&) = delete;
     ScsiChanger& operator=(const ScsiChanger&) = delete;
 
-    MmsRc open(); // after a message when it fails
+    MmsRc open(bool moves); // after a message when it fails, or mmsCancelled
     // Until it succeeds or nothing more can be tried; the completion code.
     template <typename Request> int run(Request request);
     void report(const char* request, int code) const;
@@ -48,18 +45,35 @@ public:
     const std::string library;
 
 private:
+    bool awaitTurn(bool moves);
     MmsRc openDevice(const std::string& devices);
     int openAny(std::string_view devices);
     bool isDefinedOne() const;
     bool callsOperator(std::uint64_t& toldNs, std::uint64_t beganNs) const;
+    bool isMine = false;
     std::shared_ptr<void> path{};
     std::string device{};
     std::unique_ptr<Changer> changer{};
 };
 } // namespace
 
-MmsRc ScsiChanger::open()
+// Who only asks can be sent away meanwhile, but not who brings a cartridge back, or wants to know where to.
+bool ScsiChanger::awaitTurn(bool moves)
 {
+    static constexpr std::uint32_t lookAgainMs = 500;
+    const bool canLeave = !moves && !tmIsUnwanted();
+    const Locked lock(mutex);
+    while (!changersInUse.insert(library).second) {
+        (void)changed.waitFor(mutex, lookAgainMs);
+        const Unlocked unlocked(mutex);
+        if (canLeave && tmIsUnwanted()) return false;
+    }
+    return isMine = true;
+}
+
+MmsRc ScsiChanger::open(bool moves)
+{
+    if (!awaitTurn(moves)) return mmsCancelled;
     const MmsPaths* const paths = mmsPaths();
     if (!paths || paths->take(library, {}, device, path)) {
         outMountMsgf(MMS_LIB_PATH_UNAVAILABLE, library);
@@ -169,7 +183,7 @@ void ScsiChanger::report(const char* request, int code) const
 MmsRc ScsiElements::read(const std::string& library, Anew barcodes)
 {
     ScsiChanger changer(library);
-    if (const MmsRc rc = changer.open()) return rc;
+    if (const MmsRc rc = changer.open(false)) return rc;
     int code = compOk;
     if (barcodes == Anew::ports) code = changer.run([](Changer& one) { return one.auditPorts(); });
     if (barcodes == Anew::all || code == compIllegalRequest)
@@ -177,7 +191,7 @@ MmsRc ScsiElements::read(const std::string& library, Anew barcodes)
     if (code) changer.report("AUDIT", code); // what it knows without that may do
     code = changer.run([this](Changer& one) { return one.elements(all); });
     if (code) changer.report("INVENTORY", code);
-    if (code) return mmsLibraryIoError;
+    if (code) return tmIsUnwanted() ? mmsCancelled : mmsLibraryIoError;
     const std::size_t slots = of(ElementKind::slot).size(), drives = of(ElementKind::drive).size();
     if (slots && drives) return mmsOk;
     outMountMsgf(MMS_LIB_CONFIG_WRONG, library, static_cast<int>(drives), static_cast<int>(slots));
@@ -251,7 +265,7 @@ int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t
                    bool isQuiet, bool turns)
 {
     ScsiChanger changer(library);
-    if (changer.open()) return compNoSense;
+    if (changer.open(true)) return compNoSense;
     const auto move = [&](Changer& one) { return one.move(from, to, turns); };
     int code = changer.run(move);
     if (code == compNotEjected && drive) {
@@ -277,7 +291,7 @@ void ScsiPorts::open(bool areToBe)
 {
     if (std::exchange(areOpen, areToBe) == areToBe) return;
     ScsiChanger changer(library);
-    if (!changer.open()) changer.openPorts(areToBe);
+    if (!changer.open(true)) changer.openPorts(areToBe);
 }
 
 // ---- Free slots ----------------------------------------------------------------------------------------------------

@@ -223,7 +223,9 @@ MmsRc ScsiPrepareLibrary(const std::string& library)
             continue;
         }
         drive.liftReservation();
-        if (ScsiEmptyDrive(drive)) drive.giveUp();
+        const MmsRc rc = ScsiEmptyDrive(drive);
+        if (rc == mmsCancelled) return rc;
+        if (rc) drive.giveUp();
     }
     return endOldUses(library);
 }

@@ -37,7 +37,8 @@ std::unique_ptr<MmsRobot> ScsiMakeRobot() { return std::make_unique<ScsiRobot>()
 
 MmsRc ScsiRobot::prepare(MmsDrive& drive)
 {
-    if (ScsiEmptyDrive(drive) || !ScsiFindDrive(drive, element)) return mmsDriveIoError;
+    if (const MmsRc rc = ScsiEmptyDrive(drive)) return rc == mmsCancelled ? rc : mmsDriveIoError;
+    if (!ScsiFindDrive(drive, element)) return mmsDriveIoError;
     return ScsiCleanDrive(drive, false) ? mmsDriveAway : mmsOk;
 }
 
