@@ -199,6 +199,7 @@ static int open(const std::function<bool()>& restore)
     if (icInit() != 0 || dbSpaceMapOpen() != 0) return -1;
     if (restore && !bringForward(restore)) return -1;
     dbRestartRecovery();
+    if (!DBV->isStarting) return 0;
     lvmSetReadMode(lvDb, options.databaseReadsVerified ? LvmReadMode::verify : LvmReadMode::normal);
     logEndRecovery(options.logReadsVerified ? LvmReadMode::verify : LvmReadMode::normal);
     if (dbLoadObjectDirectory() != 0) return -1;
@@ -250,6 +251,16 @@ int dbStart(const std::function<bool()>& restore)
     dbRequestCheckpoint();
     dbStartJoining();
     return 0;
+}
+
+int dbBringForward()
+{
+    DBV = std::make_unique<DbGlobals>();
+    DBV->isStarting = false;
+    const int rc = openWhole({});
+    bufEnd();
+    DBV.reset();
+    return rc;
 }
 
 void dbEnd()

@@ -484,12 +484,29 @@ struct DbGlobals {
     pkMutex restartMutex{"&DBV->restartMutex", LockRank::database}; // held while the record is written
     DbRestart restart GUARDED_BY(restartMutex);
     std::atomic<bool> inRecovery{false};
+    bool isStarting = true; // false: it is only brought forward, as far as its pages are whole
     std::atomic<bool> maintenance{false};
     pkCommonLatch works;                        // shared by every operation; alone while changes are suspended
     std::atomic<std::uint32_t> changedPages{0}; // since the last backup
     std::atomic<logLsn> icbuLsn{0}; // pages changed since are marked for the next incremental backup already
 };
 extern std::unique_ptr<DbGlobals> DBV;
+
+// A recovery's step. One that lacks a page ends the start; when there is none, it is done in another way, or not at
+// all.
+template <typename Step, typename Other> auto dbRecover(const Step& step, const Other& other)
+{
+    try {
+        return step();
+    } catch (const DbPageLost&) {
+        if (DBV->isStarting) throw;
+    }
+    return other();
+}
+template <typename Step> void dbRecover(const Step& step)
+{
+    dbRecover(step, [] {});
+}
 
 void dbRestartRecovery();         // before anybody else works with the database; throws DbPageLost and LogLost
 void dbTellNeeded(PageAddr page); // that the database cannot be started without it

@@ -218,7 +218,7 @@ void Recovery::redo(logLsn head)
     from = std::max(from, logGetTruncLsn()); // a page can be listed from a little before its first change on
     prefetch();
     forEachRecord(from, head, [&](const DbLogRecord& record) { redo(record); });
-    if (!lost.empty()) throw DbPageLost(*lost.begin());
+    if (!lost.empty() && DBV->isStarting) throw DbPageLost(*lost.begin());
 }
 
 // ---- Taking back ---------------------------------------------------------------------------------------------------
@@ -226,9 +226,10 @@ void Recovery::redo(logLsn head)
 void Recovery::freePages()
 {
     for (auto& [tsn, opened] : txns) {
+        dbTxnDesc& txn = *opened.txn;
         // The others belong to what had not ended, and is taken back.
-        std::erase_if(opened.txn->deallocs, [](const auto& dealloc) { return !dealloc.isCertain; });
-        dbFreeDeallocs(*opened.txn, 0);
+        std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; });
+        dbRecover([&txn] { dbFreeDeallocs(txn, 0); });
     }
 }
 
@@ -244,7 +245,8 @@ static void undoStructureOf(dbTxnDesc& txn)
             logGiveUp("the change there cannot be taken back", txn.undoNextLsn);
         const bool isOfRow = record.action == actExtInsert || record.action == actExtDelete;
         if (record.type == recEndNTA || (record.type == recUpdate && isOfRow)) return;
-        if (record.type == recUpdate && (record.flags & recUndo)) dbActions[record.action].undo(txn, record);
+        if (record.type == recUpdate && (record.flags & recUndo))
+            dbRecover([&] { dbActions[record.action].undo(txn, record); });
         txn.undoNextLsn = record.type == recCompensation ? record.undoNextLsn : record.prevLsn;
     }
 }
@@ -278,10 +280,12 @@ void Recovery::undo()
         if (dbReadLogRecord(txn, txn.undoNextLsn, logged) != 0 || !record.parse(logged, converted))
             logGiveUp("the change there cannot be taken back", txn.undoNextLsn);
         TRACE(DBTXN, "Undo of %s by %s\n", logLsnToString(record.lsn).c_str(), tmFormatTsn(txn.tsn).c_str());
-        if (record.type == recUpdate && (record.flags & recUndo) && !rows.add(txn, record)) {
-            rows.finish();
-            dbActions[record.action].undo(txn, record);
-        }
+        if (record.type == recUpdate && (record.flags & recUndo))
+            dbRecover([&] {
+                if (rows.add(txn, record)) return;
+                rows.finish();
+                dbActions[record.action].undo(txn, record);
+            });
         const bool isDone = record.type == recCompensation || record.type == recEndNTA;
         txn.undoNextLsn = isDone ? record.undoNextLsn : record.prevLsn;
     }

@@ -103,6 +103,7 @@ TbLoggedRow::TbLoggedRow(const DbLogRecord& record)
     name = {reinterpret_cast<const char*>(at), strnlen(reinterpret_cast<const char*>(at), dbMaxObjectName)};
     index = le16(at + 30);
     root = le32(at + 32);
+    leaf = record.page;
     partition = le16(at + 36);
     const std::size_t rest = le16(at + 38), dataSize = le16(at + 40);
     KORB_CHECK(record.body.size() == rowFixed + partition + rest + dataSize, "TBLOG062");
@@ -195,6 +196,13 @@ void tbRedoAddColumns(const DbLogRecord& record, std::byte* page)
 
 // ---- Undo ----------------------------------------------------------------------------------------------------------
 
+bufPage tbLatchFormerLeaf(std::string_view table, PageAddr leaf, BufMode mode)
+{
+    bufPage page = bufLatchPage(leaf, mode);
+    if (dbObjName(page.data()) != table || !TbNode(page.data()).isLeaf()) throw DbPageLost(leaf);
+    return page;
+}
+
 // At a restart the object directory is not loaded yet; the root tells what must be known.
 std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row)
 {
@@ -204,8 +212,9 @@ std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row)
         return table;
     }
     auto table = std::make_shared<dbObjDesc>(std::string(row.name), objTable, row.root);
-    const bufPage root = bufLatchPage(row.root, BufMode::shared);
-    const TbNode node(root.data());
+    const bufPage page = dbRecover([&] { return bufLatchPage(row.root, BufMode::shared); },
+                                   [&] { return tbLatchFormerLeaf(row.name, row.leaf, BufMode::shared); });
+    const TbNode node(page.data());
     table->columns = node.numCols();
     table->keyColumns = node.keyCols();
     table->partitionColumns = node.partCols();

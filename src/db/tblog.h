@@ -20,12 +20,14 @@ struct TbLoggedRow { // what the record of a row tells
 
     std::string_view name;
     int index;
-    PageAddr root;
+    PageAddr root, leaf; // the leaf may have changed since
     std::size_t partition;
     std::uint8_t columns;
     TbBytes key, data; // the key whole
 };
 std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row); // at a restart from its root
+// For a recovery that lacks the way there. Throws DbPageLost when it is none of the table any more.
+bufPage tbLatchFormerLeaf(std::string_view table, PageAddr leaf, BufMode mode);
 
 // The rows of the table of actions.
 void tbRedoRow(const DbLogRecord& record, std::byte* page);

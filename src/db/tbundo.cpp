@@ -99,12 +99,18 @@ static bool areAlike(const auto& a, const auto& b)
     return a.txn == b.txn && a.table == b.table && a.leaf == b.leaf && a.wasThere == b.wasThere;
 }
 
+bufPage TbUndoBatch::latchLeaf(const Row& row) const
+{
+    return dbRecover([&] { return tbLatchLeaf(*row.table, keyOf(row)); },
+                     [&] { return tbLatchFormerLeaf(row.table->name, row.leaf, BufMode::exclusive); });
+}
+
 // The first one and those after it that are in the same leaf; how many.
 std::size_t TbUndoBatch::removeFromLeaf(Rows wanted)
 {
     const Row& first = *wanted[0];
     const DbLogRecord undone = undoneBy(first);
-    bufPage page = tbLatchLeaf(*first.table, keyOf(first));
+    bufPage page = latchLeaf(first);
     TbNode node(page.data());
     std::vector<int> found;
     std::size_t done = 0;
@@ -132,7 +138,7 @@ std::size_t TbUndoBatch::putIntoLeaf(Rows wanted)
     const Row& first = *wanted[0];
     dbObjDesc& table = *first.table;
     const DbLogRecord undone = undoneBy(first);
-    bufPage page = tbLatchLeaf(table, keyOf(first));
+    bufPage page = latchLeaf(first);
     TbNode node(page.data());
     std::size_t done = 0;
     for (; done < wanted.size() && areAlike(*wanted[done], first); done++) {
@@ -179,7 +185,9 @@ void TbUndoBatch::takeBack()
     const std::vector<const Row*> sorted = byLeaf();
     for (Rows left = sorted; !left.empty();) {
         (void)POINT("db.undo.leaf");
-        left = left.subspan(left[0]->wasThere ? putIntoLeaf(left) : removeFromLeaf(left));
+        std::size_t done = 1;
+        dbRecover([&] { done = left[0]->wasThere ? putIntoLeaf(left) : removeFromLeaf(left); });
+        left = left.subspan(done);
     }
     for (const auto& [txn, places] : txns)
         if (places.next != 0) dbLogUndone(*txn, places.next);

@@ -204,14 +204,15 @@ ImRc ImBackupQuery::next()
     }
 }
 
-void ImBackupQuery::pause()
+bool ImBackupQuery::pause()
 {
-    if (hasTime) return;
+    if (hasTime && !passes.empty()) return false;
     if (isInPass)
         start =
             ImBackupPlace{current->state, current->type, current->high, current->low, current->copyGroup, current->id};
     isInPass = false;
     locked.reset();
+    return true;
 }
 
 ImRc ImBackupQuery::nextVersion()

@@ -61,9 +61,9 @@ public:
     [[nodiscard]] ImRc next(); // imEnd; imLockConflict, ...
     const BackupObject& row() const { return *current; }
     // Others get at the filespace until the next row, which comes behind the last. What they rename meanwhile can be
-    // missing, and a version that they replace can come a second time, as an inactive one. With a point in time nothing
-    // may be missing: then the query goes on without a pause.
-    void pause();
+    // missing, and a version that they replace can come a second time, as an inactive one. False: with a point in time
+    // nothing may be missing, so the query keeps its lock to its end.
+    bool pause();
 
 private:
     struct Names {

@@ -56,7 +56,8 @@ ImRc ImBackupScan::openNext()
     if (state == ImState::inactive) {
         state = ImState::active;
     } else {
-        if (types.empty()) return imEnd;
+        hasEnded = types.empty();
+        if (hasEnded) return imEnd;
         state = ImState::inactive;
         type = types.back();
         types.pop_back();
@@ -77,6 +78,12 @@ ImRc ImBackupScan::next()
         const ImRc rc = state == ImState::inactive ? nextOfInactive() : nextOfActive();
         if (rc != imEnd) return rc;
     }
+}
+
+bool ImBackupScan::pause()
+{
+    if (hasEnded) locked.reset();
+    return !locked;
 }
 
 static bool isCurrent(const BackupObject& version, const Date& then)

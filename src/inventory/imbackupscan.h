@@ -20,6 +20,7 @@ public:
     [[nodiscard]] ImRc next();
     bool isRemoved() const { return !found.id; } // then there are only its names and its type
     const BackupObject& row() const { return found; }
+    bool pause(); // false: it keeps its lock to its end
 
 private:
     [[nodiscard]] ImRc begin();
@@ -38,6 +39,7 @@ private:
     std::vector<ImObject> types; // that are still to come, the next one last
     ImState state = ImState::active;
     ImObject type = ImObject::any;
+    bool hasEnded = false;
     ImBackupRows rows;
     const BackupObject* ahead = nullptr; // the first version of the next name
     BackupObject found;

@@ -164,8 +164,9 @@ ImRc ImGroupMemberQuery::next()
     }
 }
 
-void ImGroupMemberQuery::pause()
+bool ImGroupMemberQuery::pause()
 {
     lockedFs.reset();
     lockedNode.reset();
+    return true;
 }

@@ -38,7 +38,7 @@ public:
     ImGroupMemberQuery(tmTxnDesc* txn, ImReader reader, ImMembersWanted wanted);
     [[nodiscard]] ImRc next(); // imEnd; imLockConflict, ...
     const BackupObject& row() const { return current; }
-    void pause();
+    bool pause();
 
 private:
     [[nodiscard]] ImRc begin();

@@ -85,6 +85,9 @@ enum class LvmMode {
 // After this nothing is read or written any more: who tries waits for the end of the process. What was let through
 // before is finished first.
 void lvmHalt();
+// From now on nothing is written to the volumes: it stays in memory until the end, for somebody who wants to see what
+// would become of them. A page that was found lost stays so until it is written.
+void lvmKeepWrites();
 // Gives the tables back when nobody can use them any more, so that the process can start the volume manager again.
 void lvmEnd();
 

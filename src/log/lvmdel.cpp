@@ -137,6 +137,7 @@ static LvmRc deleteVolume(const std::string& name, lvmDisk*& toMove)
     const lvmCopySet& set = setOf(*disk);
     if (volume.busy) return volume.busy;
     if (set.syncRuns) return lvmSyncRuns;
+    if (const LvmRc rc = LvmWriteDefFile()) return rc; // the next start must find one of those that stay
 
     if (lvmOtherSyncdCopy(*disk)) {
         removeCopy(*disk);

@@ -665,6 +665,43 @@ static LvmRc forEachSet(lvmLogicalVolume& volume, std::span<const lvmPage> pages
     return lvmOk;
 }
 
+// ---- Pages that are not to be written ------------------------------------------------------------------------------
+
+void lvmKeepWrites()
+{
+    const Locked lock(LVMV->mutex);
+    LVMV->keepsWrites = true;
+}
+
+static void keep(lvmLogicalVolume& volume, std::span<const lvmPage> pages) REQUIRES(LVMV->mutex)
+{
+    for (const lvmPage& page : pages) {
+        PagePointer& kept = volume.kept[page.page];
+        if (!kept) kept = pkNewPage();
+        std::memcpy(kept.get(), page.buffer, lvmPageSize);
+        lvmSealPage(kept.get(), page.page);
+        lvmUnsealPage(kept.get());
+    }
+    forgetLost(volume, pages);
+}
+
+// Leaves those that are to be read from the volumes.
+static void takeKept(const lvmLogicalVolume& volume, std::span<const lvmPage> pages, std::vector<lvmPage>& others,
+                     std::vector<lvmPhysical>& lost)
+{
+    for (const lvmPage& page : pages) {
+        const auto kept = volume.kept.find(page.page);
+        if (kept != volume.kept.end())
+            std::memcpy(page.buffer, kept->second.get(), lvmPageSize);
+        else if (volume.lostPages.contains(page.page))
+            lost.push_back({page.page, 0, page.buffer});
+        else
+            others.push_back(page);
+    }
+}
+
+// ---- Requests ------------------------------------------------------------------------------------------------------
+
 static bool isBatch(std::span<const lvmPage> pages)
 {
     const bool is = !pages.empty() && pages.size() <= lvmMaxBatch;
@@ -699,6 +736,10 @@ LvmRc lvmBatchWrite(LvId id, std::span<const lvmPage> pages)
     if (!volume || !isBatch(pages)) return lvmFailed;
     lvmWaitWhileHalting();
     const LvmUnderway underway;
+    if (LVMV->keepsWrites) {
+        keep(*volume, pages);
+        return lvmOk;
+    }
     if (id != lvDb || areBulk[id]) return writeBatch(*volume, pages);
     const Unlocked unlocked(LVMV->mutex);
     return writeShadowed(*volume, pages);
@@ -736,7 +777,13 @@ static LvmRc readPages(LvId id, std::span<const lvmPage> pages, std::vector<lvmP
     lvmWaitWhileHalting();
     const LvmUnderway underway;
     const std::uint64_t start = clockMonotonicNs();
+    std::vector<lvmPage> others;
     std::vector<lvmPhysical> doubtful;
+    if (LVMV->keepsWrites) {
+        takeKept(*volume, pages, others, doubtful);
+        if (!doubtful.empty() && !left) return lvmReadFailed;
+        pages = others;
+    }
     LvmRc rc = lookOnce(*volume, pages, doubtful);
     if (rc == lvmOk && !left) rc = lookAgain(*volume, doubtful);
     statAddSample(millisecondsSince(start), volume->readTime);

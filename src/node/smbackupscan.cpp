@@ -98,11 +98,8 @@ static int SmDoPITReconQry(NodeSession& node, const Verb& verb)
     wanted.stored = verb[state] != 2;
     if (wanted.from >= wanted.to) return nodeNotFound;
     ImBackupScan scan(*node.txn, {node.sess.nodeId, node.sess.owner}, std::move(wanted));
-    bool isAny = false;
-    ImRc rc;
-    for (; !(rc = scan.next()); isAny = true)
-        if (const int failed = sendChange(node, scan)) return failed;
-    return rc == imNotAuthorized ? int{nodeNotFound} : nodeEndQuery(node, rc, isAny);
+    const int rc = nodeAnswerAll(node, scan, false, [&](const BackupObject&) { return sendChange(node, scan); });
+    return rc == nodeNotAuthorized ? int{nodeNotFound} : rc;
 }
 
 static const NodeVerbs verbs{{VB_BackActiveQry, NodeRule::query, SmDoBackActiveQry},

@@ -19,19 +19,21 @@ inline int nodeEndQuery(const NodeSession& node, ImRc rc, bool hasAnswered)
 }
 
 // Sends all that a query finds. A client takes that as slowly as it likes, and nobody waits for it: each piece leaves
-// when the query has given its lock back, if it can.
+// when the query has given its lock back. One that keeps it to its end fills larger pieces, of up to some 50 MB.
 template <typename Query, typename Send>
 int nodeAnswerAll(NodeSession& node, Query& query, bool mayBeEmpty, const Send& send)
 {
-    constexpr std::size_t pieceSize = 256;
+    constexpr std::size_t pieceSize = 256, largestPiece = 128 * 1024;
     ImRc rc = imOk;
     int failed = nodeOk;
     for (bool hasAnswered = mayBeEmpty;; hasAnswered = true) {
         std::vector<VerbBuilder> piece;
         node.piece = &piece;
-        while (piece.size() < pieceSize && !failed && !(rc = query.next())) failed = send(query.row());
+        for (std::size_t end = pieceSize; end <= largestPiece && !failed && !rc; end += pieceSize) {
+            while (piece.size() < end && !failed && !(rc = query.next())) failed = send(query.row());
+            if (query.pause()) break;
+        }
         node.piece = nullptr;
-        query.pause();
         for (VerbBuilder& answer : piece)
             if (const int lost = nodeSend(node, answer)) return lost;
         if (failed) return failed;

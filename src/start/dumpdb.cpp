@@ -1,7 +1,7 @@
 // The start modes DUMPDB, UNLOADDB and LOADDB: the rows of a database go to volumes and from there into a new one.
 //
 // A dump comes from the pages on the volumes, after a start of the database has brought all that its log has to them.
-// DUMPDB does without that start when it fails.
+// When that fails, DUMPDB repeats the log in memory, as far as the pages are whole.
 //
 // Without a device class the stream is a plain file, at whose beginning stands what else each volume tells.
 #include "start/dumpdb.h"
@@ -121,10 +121,29 @@ public:
     }
     DatabaseVolumes(const DatabaseVolumes&) = delete;
     DatabaseVolumes& operator=(const DatabaseVolumes&) = delete;
-    [[nodiscard]] bool open() const { return isBroken || startVolumes({}) == 0 || startVolumesToRead() == 0; }
+    [[nodiscard]] bool open()
+    {
+        if (isBroken) return true;
+        if (startVolumes({})) return startVolumesToRead() == 0;
+        if (!isUpToDate) bringForward();
+        return true;
+    }
     bool isUpToDate = false; // its log has nothing that its pages lack
+    bool hasLog = false;     // that was repeated in memory, on all pages that are whole
 
 private:
+    void bringForward()
+    {
+        lvmKeepWrites();
+        try {
+            hasLog = startLog({}) == 0 && startTransactions({}) == 0 && dbBringForward() == 0;
+            haltTransactions();
+            haltLog();
+        } catch (const LogicError&) { // as above
+            isBroken = true;
+        }
+    }
+
     bool isBroken = false;
 };
 } // namespace
@@ -198,9 +217,11 @@ static int dump(const Wanted& wanted, bool isByKey)
     outMsgf(DL_DBDUMP_STARTED, wanted.mode);
     DumpRc rc = dumpFailed;
     {
-        const DatabaseVolumes volumes;
-        if (!volumes.isUpToDate && !isByKey) outMsgf(DL_LOG_NOT_USED, wanted.mode);
-        if ((volumes.isUpToDate || !isByKey) && volumes.open()) rc = write(wanted, volumes.isUpToDate, isByKey);
+        DatabaseVolumes volumes;
+        if ((volumes.isUpToDate || !isByKey) && volumes.open()) {
+            if (!volumes.isUpToDate && !volumes.hasLog) outMsgf(DL_LOG_NOT_USED, wanted.mode);
+            rc = write(wanted, volumes.isUpToDate, isByKey);
+        }
     }
     if (rc)
         outMsgf(DL_DBDUMP_ENDED_ERROR, wanted.mode, rc);

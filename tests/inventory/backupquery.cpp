@@ -88,6 +88,9 @@ protected:
             EXPECT_EQ(imLockFs(other, node, fs, LockMode::exclusive, false), answer);
         }
         EXPECT_EQ(rc, imEnd);
+        EXPECT_TRUE(query.pause());
+        tmTxn other(HERE);
+        EXPECT_EQ(imLockFs(other, node, fs, LockMode::exclusive, false), imOk);
         std::sort(found.begin(), found.end());
         return found;
     }
@@ -254,6 +257,7 @@ TEST_F(BackupQueryTest, TellsWhatHasChangedBetweenTwoDates)
             found.insert(std::to_string(int(scan.row().type)) + scan.row().high + ":" + scan.row().low +
                          std::to_string(scan.row().id));
         EXPECT_EQ(rc, imEnd);
+        EXPECT_TRUE(scan.pause());
         ASSERT_EQ(found, expected) << attempt;
     }
 }

@@ -144,6 +144,21 @@ static std::string told(const std::function<void()>& work)
     return testing::internal::GetCapturedStderr();
 }
 
+// ---- The list of the volumes ------------------------------------------------------------------------------------
+
+TEST_F(LvmConfig, NoVolumeGoesWhileTheListLacksThoseThatStay)
+{
+    fileFail({.operation = FileOperation::write, .name = "zoruzev.dsk", .error = ENOSPC, .lasts = true});
+    ASSERT_EQ(addCopy("b"), lvmOk);
+    awaitProcesses();
+    EXPECT_EQ(remove("a"), lvmWriteFailed);
+    EXPECT_EQ(describe(), "+a+b:3/3");
+    filesForgetFaults();
+    EXPECT_EQ(remove("a"), lvmOk);
+    EXPECT_EQ(fileRemove(folder / "a"), 0);
+    restart();
+}
+
 // ---- Size -------------------------------------------------------------------------------------------------------
 
 TEST_F(LvmConfig, GrowsAndShrinksInTwoSteps)

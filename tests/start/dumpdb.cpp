@@ -97,7 +97,7 @@ void fill()
     for (std::uint32_t first = 0; first < rowCount; first += 1000) insert(first, 1000);
 }
 
-void change() // something on many pages
+void change(std::uint64_t factor = 1) // something on many pages
 {
     tmTxn txn(HERE);
     tbHandle* kinds;
@@ -105,7 +105,7 @@ void change() // something on many pages
     for (std::uint32_t number = 0; number < rowCount; number += 100) {
         const std::string name = "row " + std::to_string(number);
         const tbColValue key[] = {number, name};
-        ASSERT_EQ(tbUpdate(*kinds, key, 4, std::uint64_t{number}), tbOk);
+        ASSERT_EQ(tbUpdate(*kinds, key, 4, number * factor), tbOk);
     }
     ASSERT_EQ(txn.end(), tmOk);
 }
@@ -187,7 +187,7 @@ TEST_F(DumpDb, SavesAllOfADamagedDatabaseButItsBadPages)
     spoilPage(2); // the directory: the database does not start any more
     EXPECT_NE(inDatabase([] {}), 0);
     EXPECT_EQ(start(runDumpDb, {"DUMPDB", "DEVCLASS=FILES"}), 1);
-    EXPECT_TRUE(says("KVQ4014W") && says("KVQ4002E DUMPDB ended with error -15")) << told;
+    EXPECT_TRUE(says("KVQ4002E DUMPDB ended with error -15")) << told;
     for (const std::uint32_t page : lost)
         EXPECT_TRUE(says("damaged database page " + std::to_string(page) + " is skipped")) << told;
 
@@ -209,6 +209,42 @@ TEST_F(DumpDb, SavesAllOfADamagedDatabaseButItsBadPages)
     EXPECT_EQ(after.installId, before.installId) << "volumes of disk pools know it by that";
     server.start();
     EXPECT_TRUE(has("ANN"));
+}
+
+TEST_F(DumpDb, SavesWhatHadCommittedBeforeAKillAndNothingElse)
+{
+    EXPECT_EQ(inDatabase([] { change(2); }), 0);
+    EXPECT_EQ(inDatabase([this] { before = readAll(); }), 0);
+    const auto work = [](StartRequest& request) {
+        return workInDatabase(request, [] {
+            change(3);
+            tmTxn txn(HERE);
+            tbHandle* kinds;
+            if (tbOpen(txn, "Test.Kinds", kinds)) return 1;
+            for (std::uint32_t number = 50; number < rowCount; number += 100) {
+                const std::string name = "row " + std::to_string(number);
+                const tbColValue gone[] = {number, name}, added[] = {number, "new", {}, {}, {}, {}, {}, {}};
+                if (tbDelete(*kinds, gone) || tbInsert(*kinds, added)) return 1;
+            }
+            bufFullFlush();
+            change(2);
+            _exit(7);
+        });
+    };
+    ASSERT_EQ(start(work, {"WORK"}), 7) << told;
+    const std::uint32_t lost = before.pages.lower_bound("Test.Kinds" + textOf(std::uint32_t{5000}))->second;
+    lose({"dbpgshdw.bdt"}); // it can have the page
+    spoilPage(lost);
+    spoilPage(2); // the start is refused, even if a checkpoint came at the very end
+    EXPECT_NE(inDatabase([] {}), 0);
+    EXPECT_EQ(start(runDumpDb, {"DUMPDB", "DEVCLASS=FILES"}), 1);
+    EXPECT_TRUE(!says("KVQ4014W") && says("KVQ4002E DUMPDB ended with error -15")) << told;
+    formatAnew();
+    EXPECT_EQ(load(), 0) << told;
+    Content after;
+    EXPECT_EQ(inDatabase([&] { after = readAll(); }), 0);
+    std::erase_if(before.rows, [&](const auto& row) { return before.pages[row.first] == lost; });
+    EXPECT_TRUE(after.rows == before.rows) << after.rows.size() << " rows of " << before.rows.size();
 }
 
 TEST_F(DumpDb, UnloadedAndLoadedItIsCompact)
