@@ -2,34 +2,63 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <string_view>
 
+#include "device/blame.h"
 #include "device/mms/mms.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-DeviceFault pvrFaultOf(int code)
+template <std::size_t count> static bool isOneOf(const int (&codes)[count], int code)
 {
-    static constexpr int ofMedium[] = {
-        compEndOfMedium,       compEndOfData, compMediumCorrupted,      compMediumFailure, compWrongMedium,
-        compOutOfRange,        compTapemark,  compEraseFailure,         compWrongLength,   compWormIsWritten,
-        compDecryptionFailure, compNearEnd,   compDriveOrMediumFailure, compOpticalFailure};
-    static constexpr int ofProtection[] = {compWriteProtected, compReadOnly, compLogicallyProtected};
-    static constexpr int ofRequest[] = {compIllegalRequest, compUnitAttention,     compNoMedium,         compCleaner,
-                                        compCleaned,        compEncryptionFailure, compKeyManagerFailure};
-    static constexpr int ofBrokenDrive[] = {compDriveFailure, compHardwareFailure, compEepromFailure};
-    const auto isOneOf = [code](const auto& codes) {
-        return std::find(std::begin(codes), std::end(codes), code) != std::end(codes);
-    };
-    if (isOneOf(ofProtection)) return DeviceFault::protection;
-    if (isOneOf(ofMedium)) return DeviceFault::medium;
-    if (isOneOf(ofRequest)) return DeviceFault::request;
-    return isOneOf(ofBrokenDrive) ? DeviceFault::brokenDrive : DeviceFault::drive;
+    return std::find(std::begin(codes), std::end(codes), code) != std::end(codes);
 }
 
-static void tellLibrary(const std::string& device, int code)
+bool pvrIsProtection(int code)
 {
-    const DeviceFault fault = pvrFaultOf(code);
-    if (fault >= DeviceFault::drive) MmsDriveHasFailed(device, fault == DeviceFault::brokenDrive);
+    static constexpr int codes[] = {compWriteProtected, compReadOnly, compLogicallyProtected};
+    return isOneOf(codes, code);
+}
+
+// What is on the medium, or what kind it is, says the same in every drive.
+static bool isOfMedium(int code)
+{
+    static constexpr int codes[] = {compEndOfMedium, compEndOfData,         compMediumCorrupted, compWrongMedium,
+                                    compOutOfRange,  compTapemark,          compWrongLength,     compWormIsWritten,
+                                    compNearEnd,     compDecryptionFailure, compOpticalFailure};
+    return isOneOf(codes, code);
+}
+
+static bool isOfRequest(int code)
+{
+    static constexpr int codes[] = {compIllegalRequest, compUnitAttention,     compNoMedium,         compCleaner,
+                                    compCleaned,        compEncryptionFailure, compKeyManagerFailure};
+    return isOneOf(codes, code);
+}
+
+// The way to the drive fails, somebody else has it, or it only wants to be cleaned.
+static bool isOfAccess(int code)
+{
+    static constexpr int codes[] = {compAdapterFailure, compReserved,     compBusy,
+                                    compFenced,         compAlertPending, compCleaningRequired};
+    return isOneOf(codes, code);
+}
+
+static PvrWork workOf(std::string_view operation)
+{
+    const bool writes = operation == "WRITE" || operation == "FLUSH" || operation == "LOCATE";
+    return operation == "READ" ? PvrWork::read : writes ? PvrWork::write : PvrWork::label;
+}
+
+static PvrBlame blame(const std::string& device, const std::string& volume, const char* operation,
+                      const DeviceError& error)
+{
+    static constexpr unsigned mediumError = 3, mediumFault = 0x51, cartridgeFault = 0x52;
+    const bool isOfCartridge =
+        error.key() == mediumError && (error.asc() == mediumFault || error.asc() == cartridgeFault);
+    DriveView at;
+    const bool hasNoOther = MmsFindDriveAt(device, at) && MmsIsOnlyDrive(*at.drive);
+    return pvrBlame({device, volume.empty() ? at.volume : volume, workOf(operation), isOfCartridge, hasNoOther});
 }
 
 static std::string hexadecimal(const std::vector<std::byte>& bytes)
@@ -62,9 +91,14 @@ static void tellOperators(const std::string& device, const std::string& volume, 
                  code);
 }
 
-void pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
-                      const DeviceError& error)
+PvrRc pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
+                       const DeviceError& error)
 {
     tellOperators(device, volume, operation, code, error);
-    tellLibrary(device, code);
+    if (isOfMedium(code)) return pvrIoError;
+    if (isOfRequest(code)) return pvrUnreachable;
+    const PvrBlame known = isOfAccess(code) ? PvrBlame::nobody : blame(device, volume, operation, error);
+    if (known == PvrBlame::volume) return pvrIoError;
+    MmsDriveHasFailed(device, known == PvrBlame::drive);
+    return pvrUnreachable;
 }

@@ -1,11 +1,12 @@
 // What it means for a volume that its drive has refused a request.
 #pragma once
 
+#include "device/pvr.h"
 #include "device/scsi/scsidevice.h"
 
-enum class DeviceFault { protection, medium, request, drive, brokenDrive };
-DeviceFault pvrFaultOf(int code); // request: neither the volume nor the drive is to blame
-
-// To the operators, with all that the drive says of it, and to its library when the drive is to blame.
-void pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
-                      const DeviceError& error);
+// To the operators, with all that the drive says of it; if the drive is to blame, its library is told. pvrIoError: it
+// is the volume's fault; pvrUnreachable: not as far as is known, and another drive may do.
+PvrRc pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
+                       const DeviceError& error);
+// Nothing has failed: the medium is not to be written to.
+bool pvrIsProtection(int code);

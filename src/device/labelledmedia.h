@@ -2,6 +2,7 @@
 #pragma once
 
 #include "device/bydevice.h"
+#include "device/mms/mms.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
 #include "kernel/strings.h"
@@ -38,11 +39,12 @@ inline bool pvrIsFree(PvrHolds holds)
     return holds == PvrHolds::nothing || (holds == PvrHolds::ownData && MmsKnowsVolumes());
 }
 // Whether it can be written from its beginning; else after a message.
-inline bool pvrMayOverwrite(PvrHolds holds, const PvrRequest& request, const char* typeName)
+[[nodiscard]] inline PvrRc pvrMayOverwrite(PvrHolds holds, const PvrRequest& request, const char* typeName)
 {
-    if (holds == PvrHolds::nothing || (holds != PvrHolds::othersData && !request.mustBeBlank)) return true;
+    if (holds == PvrHolds::unknown && request.drive && !request.drive->works()) return pvrUnreachable;
+    if (holds == PvrHolds::nothing || (holds != PvrHolds::othersData && !request.mustBeBlank)) return pvrOk;
     outMsgf(PVR_OTHERS_DATA, typeName, request.name);
-    return false;
+    return pvrNoVolume;
 }
 
 // Whether it can be used as somebody wants to; else after a message.

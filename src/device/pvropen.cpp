@@ -6,6 +6,7 @@
 #include <list>
 #include <map>
 
+#include "device/blame.h"
 #include "device/mms/mmsmounted.h"
 #include "kernel/options.h"
 #include "messages/device.h"
@@ -161,15 +162,20 @@ private:
     template <typename Work> PvrRc use(Work work)
     {
         const Use held(*this);
-        return medium ? work(*medium) : lost;
+        return medium ? noted(work(*medium)) : lost;
+    }
+    PvrRc noted(PvrRc rc)
+    {
+        worksWell = !rc;
+        return rc;
     }
     // The same; when its drive fails, it goes on in another one, where that is asked for.
     template <typename Work> PvrRc useAnyDrive(Work work)
     {
         const Use held(*this);
         if (!medium) return lost;
-        const PvrRc rc = work(*medium);
-        return rc == pvrUnreachable && changeDrive() ? work(*medium) : rc;
+        const PvrRc rc = noted(work(*medium));
+        return rc == pvrUnreachable && changeDrive() ? noted(work(*medium)) : rc;
     }
     bool changeDrive();
 
@@ -181,6 +187,7 @@ private:
     mutable pkMutex mutex{"&volP->mutex"};
     mutable pkCondition changed{"&volP->changed"};
     bool isDown = false;
+    bool worksWell = false; // what was done last
 };
 
 static pkMutex openMutex("&PVRV->open");
@@ -195,6 +202,8 @@ PvrOpenVolume::PvrOpenVolume(PvrRequest wanted) : request(std::move(wanted))
 
 PvrOpenVolume::~PvrOpenVolume()
 {
+    const PvrWork work = request.mode == PvrMode::read ? PvrWork::read : PvrWork::write;
+    if (drive && worksWell) pvrHasWorked(drive->device(), name, work);
     const Locked lock(openMutex);
     allOpen.remove(this);
 }
@@ -202,6 +211,7 @@ PvrOpenVolume::~PvrOpenVolume()
 PvrRc PvrOpenVolume::open(PvrMountPoint on)
 {
     devClass = on.devClassPointer();
+    worksWell = false;
     const PvrTypeRow* const type = pvrTypeOf(on.devClass());
     if (!type) return pvrFailed;
     PvrRequest mounted = request;

@@ -32,7 +32,7 @@ static PvrHolds whatIsIn(const std::string& path)
 // The room of what it held before is given back first.
 static PvrRc empty(const DevClass& devClass, const PvrRequest& request, PvrFilePlace& place)
 {
-    if (!pvrMayOverwrite(whatIsIn(place.path), request, typeName)) return pvrNoVolume;
+    if (const PvrRc rc = pvrMayOverwrite(whatIsIn(place.path), request, typeName)) return rc;
     if (const int error = fileRemove(place.path); error && error != ENOENT) {
         outMsgf(PVR_UNABLE_TO_OPEN_FILE_ON_DRIVE, request.device, place.path);
         return pvrNoVolume;

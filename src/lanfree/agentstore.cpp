@@ -1,5 +1,6 @@
 // Storing on volumes of the server. The data gets its frames here, as it does on the server for clients of its own.
 #include "bitfile/bf.h"
+#include "device/blame.h"
 #include "device/mms/mms.h"
 #include "device/pvrbegun.h"
 #include "device/tape/pvrtape.h"
@@ -36,7 +37,7 @@ static PvrRc checkFile(std::unique_ptr<PvrVolume>& volume)
 PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume)
 {
     DevClassPointer devClass = smFindAgentClass(row.classId);
-    if (!devClass) return pvrUnreachable;
+    if (!devClass || (mode != PvrMode::read && pvrIsDoubtful(row.name))) return pvrUnreachable;
     const bool isFile = devClass->type == DeviceType::file;
     if (isFile) { // in a directory that the server has already translated
         auto file = DevClass{.id = row.classId, .name = row.className, .type = DeviceType::file};

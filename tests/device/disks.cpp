@@ -150,9 +150,9 @@ TEST_F(Disks, GoOnOnTheirOtherSideWhenTheFirstOneFails)
     labelAll();
     storeFile(1'000'000);
     copyAll();
-    library.spoil("drive0 2A 3/0C/00");
-    server.forget();
     storeFile(1'000'000);
+    library.spoil("drive0 2A 3/52/00\ndrive0 2A 3/52/00"); // once may be the drive's fault
+    server.forget();
     copyAll();
     EXPECT_TRUE(server.says(SS_WRITE_ERROR_SIDE_A));
     EXPECT_EQ(run("SELECT VOLUME_NAME, ACCESS FROM VOLUMES WHERE STGPOOL_NAME='COPIES'").rows,

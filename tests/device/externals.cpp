@@ -123,6 +123,7 @@ TEST_F(Externals, AreNotBelievedBlindly)
     for (const char* result : {"VOLUME_UNAVAILABLE", "DRIVE_ERROR", "CANCELLED", "whatever", ""}) {
         answer("MOUNT", result);
         runUntil("AUDIT VOLUME VOL002L5", EXT_REQUEST_FAILED);
+        (void)joe->run("DISMOUNT VOLUME VOL002L5"); // it was tried again
         run("UPDATE VOLUME VOL002L5 ACCESS=READWRITE");
     }
     EXPECT_TRUE(server.says(EXT_MANAGER_ENDED)); // the last one

@@ -306,7 +306,7 @@ TEST_F(Robots, LetNobodyWaitForADriveThatOnlyHeHas)
     labelAll("SCRATCH");
     copyAll();
     const std::string other = library.barcodeIn("drive0").empty() ? "drive0" : "drive1";
-    library.spoil(other + " 0A 4/44/00"); // where it writes
+    for (int i = 0; i < 9; i++) library.spoil(other + " 0A 4/44/00"); // whatever is there
     EXPECT_NE(joe->run("MOVE DATA VOL001L5 WAIT=YES").rc, RC_OK);
     EXPECT_TRUE(server.says(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT));
     EXPECT_EQ(run("SELECT ONLINE FROM DRIVES ORDER BY ONLINE").rows, (Rows{{"NO"}, {"YES"}}));
@@ -316,15 +316,16 @@ TEST_F(Robots, BlameNoVolumeForItsDrive)
 {
     library.add("slot0", "VOL001L5");
     labelAll("SCRATCH");
-    for (int i = 0; i < 2; i++) {           // a new volume, and one with data
+    for (const std::string isThere : {"YES", "NO"}) { // a new volume, and one with data
+        run("UPDATE DRIVE ROBOT D0 ONLINE=" + isThere);
         library.spoil("drive1 08 4/44/00"); // whose turn it is, while the label is read
         server.forget();
         storeFile();
         copyAll();
-        EXPECT_TRUE(server.says(MMS_DDR_DRIVE_FAILURE));
+        EXPECT_TRUE(server.says(PVR_SCSI_HW_ERROR));
         EXPECT_EQ(valueOf("SELECT ACCESS FROM VOLUMES WHERE VOLUME_NAME='VOL001L5'"), "READWRITE");
-        EXPECT_TRUE(untilTrue([&] { return valueOf("SELECT COUNT(*) FROM DRIVES WHERE ONLINE='NO'") == "1"; }));
-        run("UPDATE DRIVE ROBOT D1 ONLINE=YES");
+        EXPECT_EQ(valueOf("SELECT ONLINE FROM DRIVES WHERE DRIVE_NAME='D1'"), "YES"); // once may be anybody's fault
+        run("UPDATE DRIVE ROBOT D1 ONLINE=YES");                                      // it need not rest
         run("DISMOUNT VOLUME VOL001L5");
     }
 }
@@ -539,7 +540,7 @@ TEST_F(Robots, GoOnWithTheVolumeInTheDriveWhereThatIsAskedFor)
     EXPECT_EQ(served, (std::vector<std::string>{"VOL001L5", "VOL002L5"}));
 }
 
-TEST_F(Robots, UseNoBrokenDrive)
+TEST_F(Robots, GoOnInTheOtherDrive)
 {
     library.add("slot0", "VOL001L5");
     labelAll("SCRATCH");
@@ -548,12 +549,11 @@ TEST_F(Robots, UseNoBrokenDrive)
     storeFile();
     library.spoil("drive" + std::to_string(broken) + " 0A 4/44/00");
     (void)joe->run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
-    EXPECT_TRUE(server.says(MMS_DDR_DRIVE_FAILURE));
+    EXPECT_TRUE(server.says(MMS_DRIVE_UNAVAILABLE));
     copyAll();
     EXPECT_EQ(library.barcodeIn("drive" + std::to_string(1 - broken)), "VOL001L5");
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 2u);
     const std::string name = "D" + std::to_string(broken);
-    EXPECT_EQ(valueOf("SELECT ONLINE FROM DRIVES WHERE DRIVE_NAME='" + name + "'"), "NO");
     run("DISMOUNT VOLUME VOL001L5");
     run("UPDATE DRIVE ROBOT D" + std::to_string(1 - broken) + " ONLINE=NO");
     run("UPDATE DRIVE ROBOT " + name + " ONLINE=YES"); // it was repaired

@@ -166,8 +166,8 @@ TEST_F(SharedLibrary, GoesOnInAnotherDrive)
     run("dismount volume VOL000");
     std::ofstream(way / "faults") << next << " 08 4/44/00\n"; // while the label is read
     EXPECT_EQ(countSound(1), 1U << 20);
-    EXPECT_TRUE(server.says(MMS_DDR_DRIVE_FAILURE));
-    EXPECT_EQ(manager.run("select drive_name from drives where online='NO'").rows.size(), 1u);
+    EXPECT_TRUE(server.says(PVR_SCSI_HW_ERROR));
+    EXPECT_EQ(manager.driveOf("VOL000"), next == "drive0" ? "drive1" : "drive0");
 }
 
 // The manager makes the files of its shared FILE class; this server finds them in a directory of another name.

@@ -144,6 +144,14 @@ TEST_F(Tapes, AreLabelledAndGoOnWhereTheyStopped)
     EXPECT_EQ(code, compTapemark);
     EXPECT_GE(number, 5u + 6);
     EXPECT_EQ(nextBlock(*tape, code).size(), 80u); // EOF1
+
+    // One that somebody takes out while it is being labelled is blank again.
+    bool isNearEnd = false;
+    ASSERT_EQ(tape->locate(2), compOk);
+    const std::vector<std::byte> second = nextBlock(*tape, code);
+    ASSERT_EQ(tape->locate(2), compOk);
+    ASSERT_EQ(tape->write(second, isNearEnd), compOk);
+    EXPECT_EQ(tapeReadLabels(*tape, labels), compEndOfData);
 }
 
 TEST_F(Tapes, AreFollowedByTheNextOneWhenTheyAreFull)
@@ -251,9 +259,12 @@ TEST_F(Tapes, KeepWhatTheyHaveWhenTheirDriveFails)
     audit("TAPEA");
     EXPECT_EQ(run("QUERY CONTENT TAPEA").rows.size(), 4u);
 
-    // A tape that takes nothing more is only read from then on.
-    library.spoil("drive0 0A 3/0C/00");
+    // A tape that takes nothing more is only read from then on. Once may have been the drive's fault.
+    library.spoil("drive0 0A 3/52/00\ndrive0 0A 3/52/00");
     backUp(1000);
+    EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+    server.forget();
+    putInAgain("A");
     EXPECT_TRUE(server.says(SS_VOL_NOW_READO_ERR));
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
     run("CANCEL REQUEST ALL");

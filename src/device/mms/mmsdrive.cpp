@@ -130,6 +130,25 @@ std::size_t MmsCountAvailableDrives(std::string_view library, DeviceType type)
     return count;
 }
 
+bool mmsHasOtherDrive(const Drive& drive)
+{
+    const MmsLibrarySlot* const slot = mmsFindSlot(drive.library);
+    return slot && std::any_of(slot->drives.begin(), slot->drives.end(), [&drive](const auto& one) {
+               const bool isGivenOut = !one.second.adoptedAs.empty(); // by somebody else, who chooses
+               return one.first != drive.name && !isGivenOut &&
+                      fits(one.second, static_cast<DeviceType>(drive.deviceType));
+           });
+}
+
+bool MmsIsOnlyDrive(const Drive& drive)
+{
+    {
+        const Locked locked(mmsMutex);
+        if (!mmsHasOtherDrive(drive)) return true;
+    }
+    return pvrHasAllDrives(drive.library, static_cast<DeviceType>(drive.deviceType));
+}
+
 // ---- Leases --------------------------------------------------------------------------------------------------------
 
 struct MmsDrive::Lease {
@@ -173,6 +192,12 @@ MmsDrive& MmsDrive::operator=(MmsDrive&& other) noexcept
 const Drive& MmsDrive::definition() const { return *lease->drive; }
 const std::string& MmsDrive::device() const { return lease->device; }
 const PvrTypeRow* MmsDrive::type() const { return pvrTypeOf({.type = lease->deviceType}); }
+
+bool MmsDrive::works() const
+{
+    DriveView view;
+    return MmsFindDriveDesc(lease->drive->library, lease->drive->name, view) && !view.isFailing;
+}
 
 void MmsDrive::tell(DriveState state, const std::string& volume)
 {
@@ -223,7 +248,7 @@ static void restIfItFails(const Drive& drive)
     {
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
-        if (!slot || !std::exchange(slot->isFailing, false)) return;
+        if (!slot || !std::exchange(slot->isFailing, false) || std::exchange(slot->isNeeded, false)) return;
         const bool isNew = now > slot->restsUntilNs + shortestNs;
         if (isNew) slot->failsSinceNs = now;
         slot->state = DriveState::unavailable;
@@ -392,7 +417,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
 MmsRc MmsDrive::borrow(const std::string& library, std::optional<std::uint32_t> mediaType, bool writes,
                        DeviceType type)
 {
-    static constexpr std::uint64_t longestNs = 10'000'000'000; // who has one may be about to give it back
+    static constexpr std::uint64_t longestNs = 2 * pauseSeconds * secondNs; // others give theirs back, or one rests
     release();
     const std::uint64_t end = clockMonotonicNs() + longestNs;
     for (std::set<std::string> unreachable;;) {

@@ -48,15 +48,17 @@ static MmsRc checkLabel(const MmsLoaded& one, const PvrTypeRow& type)
     return rc == pvrUnreachable ? mmsDriveAway : mmsTold;
 }
 
+// Whoever opens a volume with data is told that it can only be read.
 static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
 {
     bool isProtected = false;
+    if (!one.mount.writes || !(one.isScratch || one.mount.isEmpty)) return mmsOk;
     {
         std::unique_ptr<MediumDrive> device;
         if (MediumDrive::open(one.drive.device(), device) || device->protection(isProtected))
             return mmsOk; // reading will tell
     }
-    if (!isProtected || !one.mount.writes) return mmsOk;
+    if (!isProtected) return mmsOk;
     outMountMsgf(PVR_WRITE_PROTECT_ERROR, type.name, one.volume);
     return mmsTold;
 }
@@ -73,7 +75,7 @@ bool MmsFitsClass(const MmsMount& mount, const std::string& device, const std::s
     return true;
 }
 
-MmsRc MmsCheckLoaded(const MmsLoaded& one)
+static MmsRc check(const MmsLoaded& one)
 {
     const PvrTypeRow& type = *pvrTypeOf(*one.mount.devClass);
     const std::string& device = one.drive.device();
@@ -86,8 +88,15 @@ MmsRc MmsCheckLoaded(const MmsLoaded& one)
     // One that has come back can hold what another server of a shared library has written.
     const bool wasReturned = one.hadLabel && one.library.isShared.value_or(0);
     if (!one.isScratch || wasReturned || !type.isForScratch || type.isForScratch(device)) return mmsOk;
-    const bool erases = !type.sides; // a new label: on a disk all else stays
+    const bool erases = !type.sides && one.drive.works(); // a new label: on a disk all else stays
     if (erases && mayLabel(one, type, false)) return autoLabel(one, type, one.volume);
     outMountMsgf(SCRATCH_REJECT_LIBRARY, one.volume, one.library.name);
     return mmsTold;
+}
+
+// While the drive may be to blame, nothing is known of the volume.
+MmsRc MmsCheckLoaded(const MmsLoaded& one)
+{
+    const MmsRc rc = check(one);
+    return rc == mmsTold && !one.drive.works() ? mmsDriveAway : rc;
 }

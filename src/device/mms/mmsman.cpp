@@ -46,10 +46,10 @@ static bool isWanted(const Found& found, const MmsMount& mount, const PvrTypeRow
     return isIt && MmsFitsClass(mount, device, found.label);
 }
 
-static void tellWrong(const OpRequest& request, const Found& found, const MmsMount& mount)
+static void tellWrong(const OpRequest& request, const Found& found, const MmsMount& mount, bool isRead)
 {
     const std::string& drive = request.question.drive;
-    if (found.rc == pvrNoVolume || found.rc == pvrUnreachable) return;
+    if (found.rc == pvrNoVolume || (found.rc == pvrUnreachable && isRead)) return;
     if (found.rc) return outMountMsgf(OPER_LABEL_IO_ERROR, request.number, drive);
     if (!mount.volume.empty()) return outMountMsgf(OPER_WRONG_VOLUME, request.number, found.label, drive);
     if (!strIsValidName(found.label)) return outMountMsgf(PVR_BAD_LABEL_ON_DRIVE, drive, found.label);
@@ -126,7 +126,7 @@ static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeR
         const Found before = std::exchange(found, lookAndLabel());
         isThere = isIt();
         if (isThere || (found == before && !request.reply())) continue;
-        tellWrong(request, found, mount);
+        tellWrong(request, found, mount, drive.works());
         request.remindNow();
     }
     mount.volume = found.label;

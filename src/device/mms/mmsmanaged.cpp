@@ -77,8 +77,8 @@ static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed || rc == mmsTold;
 
 // ---- Check-in ------------------------------------------------------------------------------------------------------
 
-// mmsTold: it has another label, or none.
-static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::string& volume)
+// mmsTold: it has another label, or none. When the drive fails, it is tried again in another one.
+static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::string& volume, bool isAgain = false)
 {
     std::string label;
     if (const MmsRc rc = visit.begin(volume)) return rc;
@@ -86,6 +86,7 @@ static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::
     const std::string drive = visit.driveName();
     if (const MmsRc ended = visit.end()) return ended;
     if (rc) outMountMsgf(LABEL_IO_ERROR, volume, drive);
+    if (rc && visit.hasFailed()) return isAgain ? mmsFailed : checkLabel(visit, library, volume, true);
     if (!rc && label != volume) outMountMsgf(WRONG_VOLUME_IN_LIBRARY, label, volume, library);
     return rc || label != volume ? mmsTold : mmsOk;
 }
@@ -137,7 +138,8 @@ MmsRc MmsCheckinManaged(MmsCheckin& request, MmsManager& manager)
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-static MmsRc label(MmsLabel& request, MmsManager& manager, MmsVisit& visit, const MmsManagedVolume& volume)
+static MmsRc label(MmsLabel& request, MmsManager& manager, MmsVisit& visit, const MmsManagedVolume& volume,
+                   bool isAgain = false)
 {
     MmsVolReservation reservation;
     if (MmsIsVolumeUsed(volume.name)) {
@@ -149,6 +151,10 @@ static MmsRc label(MmsLabel& request, MmsManager& manager, MmsVisit& visit, cons
     if (const MmsRc rc = visit.begin(volume.name)) return rc;
     const bool isWritten = MmsLabelInDrive(request, visit.where(), volume.name);
     if (const MmsRc rc = visit.end()) return rc;
+    if (!isWritten && !isAgain && visit.hasFailed()) {
+        reservation.release();
+        return label(request, manager, visit, volume, true);
+    }
     if (!isWritten || (!request.checksInAs && !request.volume.empty())) {
         const MmsRc rc = manager.putOut(volume);
         return rc ? rc : isWritten ? mmsOk : mmsFailed;

@@ -89,6 +89,7 @@ MmsRc MmsLabelByHand(MmsLabel& label)
     const InDrive place{label, *type, drive.device(), request.question.drive};
     MmsRc outcome = mmsOk;
     do {
+        if (!drive.works()) return mmsFailed; // it cannot read what is there
         if (label.isUnwanted()) return mmsCancelled;
         if (const MmsRc rc = request.await()) return rc;
     } while (labelOne(place, outcome) == pvrNoVolume);

@@ -1,6 +1,8 @@
 // Mounts in libraries that move their cartridges themselves. Nothing is done with a volume before its label has been
 // read, and a scratch volume is private before it leaves its slot: what was begun with one is never begun with it
 // again.
+#include <set>
+
 #include "device/mms/mmsloaded.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsrequest.h"
@@ -140,7 +142,8 @@ static bool isWritable(const Mounting& one, const LibVolume& row)
     });
 }
 
-// The one with the fewest mounts that nobody works with. What the server knows is none, whatever its row says.
+// The one with the fewest mounts that nobody works with; last the one that was tried just now. What the server knows is
+// none, whatever its row says.
 static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
 {
     const std::string& library = one.library.name;
@@ -148,9 +151,11 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
     if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
     std::erase_if(
         all, [&](const LibVolume& row) { return !isCandidate(row, *one.mount.devClass) || !isWritable(one, row); });
-    std::stable_sort(all.begin(), all.end(), [](const LibVolume& left, const LibVolume& right) {
-        return left.mountCount.value_or(0) < right.mountCount.value_or(0);
-    });
+    const auto rank = [&one](const LibVolume& row) {
+        return std::pair(row.name == one.volume, row.mountCount.value_or(0));
+    };
+    std::stable_sort(all.begin(), all.end(),
+                     [&rank](const LibVolume& left, const LibVolume& right) { return rank(left) < rank(right); });
     for (const LibVolume& row : all) {
         MmsRc rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
         if (rc == mmsVolumeInUse && !MmsDismountIdleVolume(library, row.name)) // given up while it was in a drive
@@ -198,17 +203,23 @@ static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
     }
 }
 
-// When a drive fails before the volume is known to be the right one, the next drive gets it.
+// When a drive fails before the volume is known to be the right one, the next drive gets it, or another scratch one:
+// two that fail together are tried twice at most.
 static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
 {
+    std::set<std::pair<std::string, std::string>> tried; // volumes and drives
     one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
     for (;;) {
         if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot)) return rc;
         const MmsRc rc = one.isScratch ? mountScratch(one, reservation) : mountPrivate(one);
         if (!rc) return mmsOk;
         if (one.drive) outMountMsgf(MOUNT_NOTCOMPLETE_DRIVE, one.type.name, one.volume, one.driveName());
+        const bool wasTried = one.drive && !tried.emplace(one.volume, one.driveName()).second;
         rc == mmsDriveAway ? one.drive.giveUp() : one.drive.release();
-        if (rc != mmsDriveAway || one.isStuck) return rc;
+        if (rc != mmsDriveAway || one.isStuck || wasTried) return rc;
+        if (!one.isScratch) continue;
+        reservation.release();
+        if (const MmsRc none = selectScratch(one, reservation)) return none;
     }
 }
 

@@ -67,13 +67,6 @@ static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
 // Its last user may have the drive still.
 static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one.devClass, one.volume); }
 
-static bool works(const Mounted& one)
-{
-    DriveView view;
-    const Drive& drive = one.drive.definition();
-    return MmsFindDriveDesc(drive.library, drive.name, view) && !view.isFailing;
-}
-
 // Managers of libraries may want their drives back soon, but not between two transactions of one user.
 static bool isWantedBack(const std::string& name)
 {
@@ -101,7 +94,8 @@ static void rest(const MountedPointer& one) REQUIRES(mutex)
 {
     const LibraryPointer library = MmsFindLibDesc(one->devClass->library);
     const auto tell = library ? MmsTypeOf(library->type).rest : nullptr;
-    if (!tell || !canLeave(*one) || one->isResting || !works(*one) || one->neededUntilNs > clockMonotonicNs()) return;
+    if (!tell || !canLeave(*one) || one->isResting || !one->drive.works() || one->neededUntilNs > clockMonotonicNs())
+        return;
     const std::uint32_t retention = retentionOf(*one);
     if (!retention) return;
     one->isMoving = true;
@@ -118,7 +112,7 @@ static void rest(const MountedPointer& one) REQUIRES(mutex)
 
 static std::uint64_t leavesAtNs(const Mounted& one)
 {
-    return works(one) ? std::max(one.idleSinceNs + retentionOf(one) * minuteNs, one.neededUntilNs) : 0;
+    return one.drive.works() ? std::max(one.idleSinceNs + retentionOf(one) * minuteNs, one.neededUntilNs) : 0;
 }
 
 // Returns with the time of the next one. Their classes may be changed before that.
@@ -135,7 +129,7 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
             next = std::min(next, leavesAt);
             continue;
         }
-        if (const std::uint32_t minutes = works(*one) ? retentionOf(*one) : 0) {
+        if (const std::uint32_t minutes = one->drive.works() ? retentionOf(*one) : 0) {
             const Unlocked unlocked(mutex);
             outMsgf(OPER_IDLE_DISMOUNT, one->volume, static_cast<int>(minutes));
         }
@@ -229,7 +223,7 @@ static void leave(const MountedPointer& one)
 // People can take a volume out at any time, and nobody begins anything in a drive that fails.
 static bool isStillThere(const Mounted& one)
 {
-    if (!works(one)) return false;
+    if (!one.drive.works()) return false;
     const LibraryPointer library = MmsFindLibDesc(one.drive.definition().library);
     if (library && MmsTypeOf(library->type).isRobotic) return true;
     const PvrTypeRow& type = *pvrTypeOf(*one.devClass);

@@ -135,6 +135,7 @@ MmsVisit::~MmsVisit()
 MmsRc MmsVisit::begin(const std::string& name)
 {
     if (!robot) robot = MmsRobotOf(library);
+    if (hasFailed()) drive.release();
     if (!drive)
         if (const MmsRc rc = MmsBorrowDrive(library, drive, *robot, {}, writes, type)) return rc;
     if (const MmsRc rc = robot->load(drive, name)) return rc;

@@ -28,35 +28,42 @@ static void takeOffline(const Drive& drive)
         outDiagf(HERE, "Drive %s is broken, but goes on being online.", drive.name.c_str());
 }
 
-void MmsDriveIsBroken(const Drive& drive)
+// The last one goes on being used: without it nobody could do anything.
+static void fail(const Drive& drive, bool isBroken)
 {
+    const bool isNeeded = MmsIsOnlyDrive(drive);
     bool isAdopted = false;
     {
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
-        if (!slot || std::exchange(slot->isBroken, true)) return;
-        slot->isFailing = true;
+        if (!slot || slot->isBroken) return;
         isAdopted = !slot->adoptedAs.empty(); // its owner is told
+        slot->isFailing = true;
+        slot->isNeeded = isNeeded;
+        slot->isBroken = isBroken && (isAdopted || mmsHasOtherDrive(drive));
+        if (!slot->isBroken) return;
     }
     outMsgf(MMS_DDR_DRIVE_FAILURE, MmsGetDriveName(drive));
     if (!isAdopted) MmsDoLater([drive] { takeOffline(drive); });
 }
 
+void MmsDriveIsBroken(const Drive& drive) { fail(drive, true); }
+
 void MmsDriveHasFailed(const std::string& device, bool isBroken)
 {
-    const DrivePointer drive = mmsFindDrive(device);
-    if (drive && isBroken) return MmsDriveIsBroken(*drive);
-    const Locked locked(mmsMutex);
-    if (MmsDriveSlot* const slot = drive ? mmsFindSlot(drive->library, drive->name) : nullptr) slot->isFailing = true;
+    if (const DrivePointer drive = mmsFindDrive(device)) fail(*drive, isBroken);
 }
 
 bool MmsIsReplaceable(const MmsDrive& drive)
 {
-    DriveView view;
-    const Drive& definition = drive.definition();
-    const LibraryPointer library = MmsFindLibDesc(definition.library);
-    return library && library->type == LibraryType::l8tx &&
-           MmsFindDriveDesc(definition.library, definition.name, view) && view.isFailing;
+    const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
+    return library && library->type == LibraryType::l8tx && !drive.works();
+}
+
+bool MmsFindDriveAt(const std::string& device, DriveView& view)
+{
+    const DrivePointer drive = mmsFindDrive(device);
+    return drive && MmsFindDriveDesc(drive->library, drive->name, view);
 }
 
 // ---- Those that do not answer --------------------------------------------------------------------------------------

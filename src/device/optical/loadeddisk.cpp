@@ -1,5 +1,6 @@
 #include "device/optical/loadeddisk.h"
 
+#include "device/blame.h"
 #include "device/devicefailure.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -14,17 +15,16 @@ ByDevice<LoadedDisk>& LoadedDisk::all()
 
 PvrRc LoadedDisk::fail(const char* operation, int code)
 {
-    const DeviceFault fault = pvrFaultOf(code);
-    if (fault == DeviceFault::protection) {
+    if (pvrIsProtection(code)) {
         outMsgf(PVR_WRITE_PROTECT_ERROR, type().name, itsLabel.name);
         return pvrIoError;
     }
-    pvrReportFailure(device, itsLabel.name, operation, code, drive->error());
+    const PvrRc rc = pvrReportFailure(device, itsLabel.name, operation, code, drive->error());
     if (code == compOpticalFailure) { // it has no good sectors left that could stand for bad ones
         outMsgf(PVR_OPTICALVOL_IS_READO, type().name, itsLabel.name);
         outMsgf(PVR_MOVE_DATA_OFF_VOL, itsLabel.name);
     }
-    return fault == DeviceFault::medium ? pvrIoError : pvrUnreachable;
+    return rc;
 }
 
 PvrRc LoadedDisk::verify()
@@ -74,9 +74,11 @@ PvrRc LoadedDisk::readLabel()
         return failure ? failure : drive->read(0, first);
     });
     if (code == compNoMedium) return pvrNoVolume;
-    if (code == compEndOfData) return pvrBlank;
-    if (code) return fail("RDLABEL", code);
-    if (opticalReadLabel(first, itsLabel)) {
+    if (code && code != compEndOfData) return fail("RDLABEL", code);
+    const bool isLabel = !code && opticalReadLabel(first, itsLabel);
+    pvrHasWorked(device, itsLabel.name, PvrWork::label);
+    if (code) return pvrBlank;
+    if (isLabel) {
         if (itsLabel.begin >= opticalLabelSize && itsLabel.begin % itsMedium.sectorSize == 0) return pvrOk;
         outDiagf(HERE, "The data of volume %s begin at byte %u.", itsLabel.name.c_str(), itsLabel.begin);
     }
@@ -166,6 +168,7 @@ PvrRc LoadedDisk::write(const OpticalLabel& label)
         return code ? code : drive->force();
     });
     if (rc) return rc;
+    pvrHasWorked(device, label.name, PvrWork::write);
     itsLabel = label;
     found = pvrOk;
     return pvrOk;
@@ -177,7 +180,7 @@ void LoadedDisk::close(bool ejects)
     if (force()) outDiagf(HERE, "The last data of volume %s may be lost.", itsLabel.name.c_str());
     if (ejects && drive) {
         const int code = drive->unload();
-        if (code && code != compNoMedium) pvrReportFailure(device, itsLabel.name, "OFFL", code, drive->error());
+        if (code && code != compNoMedium) (void)pvrReportFailure(device, itsLabel.name, "OFFL", code, drive->error());
     }
     itsLabel = {};
     found.reset();

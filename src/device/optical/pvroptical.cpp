@@ -146,7 +146,8 @@ PvrRc OpticalVolume::begin(bool isSideB)
     if (const PvrRc rc = take()) return rc;
     next.sector = disk->home();
     const PvrHolds holds = disk->medium().isWorm ? PvrHolds::nothing : whatIsOn(*disk);
-    return pvrMayOverwrite(holds, request, typeName()) ? findEnd() : pvrNoVolume;
+    const PvrRc rc = pvrMayOverwrite(holds, request, typeName());
+    return rc ? rc : findEnd();
 }
 
 PvrRc OpticalVolume::open()

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "device/blame.h"
 #include "device/devicefailure.h"
 #include "device/pvralerts.h"
 #include "kernel/options.h"
@@ -18,9 +19,9 @@ ByDevice<LoadedTape>& LoadedTape::all()
 
 // ---- Failures ------------------------------------------------------------------------------------------------------
 
-void LoadedTape::report(const char* operation, int code)
+PvrRc LoadedTape::report(const char* operation, int code)
 {
-    pvrReportFailure(device, itsLabels.name(), operation, code, drive->error());
+    return pvrReportFailure(device, itsLabels.name(), operation, code, drive->error());
 }
 
 // Where the tape stands after a failure nobody knows.
@@ -28,17 +29,15 @@ PvrRc LoadedTape::fail(const char* operation, int code)
 {
     place.reset();
     if (!dataKey.size() && (code == compEncryptionFailure || code == compDecryptionFailure)) return pvrFailed;
-    const DeviceFault fault = pvrFaultOf(code);
-    if (fault == DeviceFault::protection) {
+    if (pvrIsProtection(code)) {
         outMsgf(PVR_WRITE_PROTECT_ERROR, type().name, itsLabels.name());
         return pvrIoError;
     }
-    report(operation, code);
+    const PvrRc rc = report(operation, code);
+    if (rc == pvrUnreachable) written.reset(); // no trailer
     isDirty |= code == compCleaner || code == compCleaningRequired;
     if (isGuarded && code == compWormIsWritten) outMsgf(PVR_APPEND_ONLY_WRITE_PROTECT, itsLabels.name(), device);
-    if (fault == DeviceFault::medium) return pvrIoError;
-    if (fault == DeviceFault::brokenDrive) written.reset(); // no trailer
-    return pvrUnreachable;
+    return rc;
 }
 
 // A drive that was reset stands at the beginning of its tape.
@@ -95,7 +94,7 @@ bool LoadedTape::endEncryption()
     const TapeEncryption now = options.externalEncryption ? TapeEncryption() : encryption();
     if (!now.isOn || now.isManaged) return false;
     const int code = drive->setEncryption({});
-    if (code) report("Set Encryption Status", code);
+    if (code) (void)report("Set Encryption Status", code);
     return !code;
 }
 
@@ -114,8 +113,9 @@ PvrRc LoadedTape::readLabels()
         itsLostKey = true; // somebody has left it in the drive
         return int{compUnitAttention};
     });
-    if (code == compEndOfData) return pvrBlank;
-    if (code) return fail("RDLABEL", code);
+    if (code && code != compEndOfData) return fail("RDLABEL", code);
+    pvrHasWorked(device, itsLabels.name(), PvrWork::label);
+    if (code) return pvrBlank;
     if (itsLabels.volume.empty()) return pvrWrongBlock;
     place = itsLabels.blocks;
     return pvrOk;
@@ -326,6 +326,7 @@ PvrRc LoadedTape::label(const TapeLabels& labels, std::uint32_t wanted, unsigned
     });
     if (rc) return rc;
     if (now != labels.blocks) return fail("WRITE", compDriverFailure);
+    pvrHasWorked(device, labels.name(), PvrWork::write);
     itsLabels = labels;
     place = tapeEnd = now;
     format = dataFormat = wanted;
@@ -377,7 +378,7 @@ void LoadedTape::close(bool ejects)
     endGuard(); // others may have the drive next
     if (ejects) {
         tellAlerts();
-        if (const int code = drive->unload(); code && code != compNoMedium) report("OFFL", code);
+        if (const int code = drive->unload(); code && code != compNoMedium) (void)report("OFFL", code);
     }
     key = dataKey = SecretKey();
     itsLabels = {};

@@ -74,7 +74,7 @@ private:
     int prepareWrite(std::uint32_t block, std::uint32_t volume) REQUIRES(mutex);
     void endGuard() REQUIRES(mutex);
     PvrRc fail(const char* operation, int code) REQUIRES(mutex) override;
-    void report(const char* operation, int code) REQUIRES(mutex);
+    PvrRc report(const char* operation, int code) REQUIRES(mutex);
     void writeTrailer() REQUIRES(mutex);
     void tellAlerts() REQUIRES(mutex);
 

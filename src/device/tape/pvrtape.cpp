@@ -239,7 +239,7 @@ PvrRc TapeVolume::prepare()
         devClass.hasOwnCapacity ? devClass.capacity : tape->capacity(chooseFormat()) * devClass.scalePercent / 100;
     if (tape->medium().isWorm) return tape->findEnd(next);
     const PvrHolds holds = request.mustBeBlank || !isOfSharedLibrary(devClass) ? whatIsOn(*tape) : PvrHolds::nothing;
-    if (!pvrMayOverwrite(holds, request, tape->type().name)) return pvrNoVolume;
+    if (const PvrRc rc = pvrMayOverwrite(holds, request, tape->type().name)) return rc;
     needsLabels = true;
     home = next = tapeMakeLabels(request.name, "", 0).blocks;
     firstNumber = tape->type().countsLabels ? 0 : home;

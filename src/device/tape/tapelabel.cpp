@@ -87,15 +87,17 @@ static int read(TapeDrive& drive, std::string& record)
     return rc;
 }
 
-// A group can end behind any of its records. What does not look like one is somebody else's.
+// A group can end behind any of its records. What does not look like one is somebody else's. One that ends before its
+// name was being written when the tape was taken out: nothing is there any more.
 int tapeReadLabels(TapeDrive& drive, TapeLabels& labels)
 {
     static constexpr const char* marks[] = {"VOL1", "HDR1", "HDR2", "UHL1"};
     labels = {};
     std::vector<std::string> records;
     if (const int rc = drive.rewind()) return rc;
+    int rc = compOk;
     for (std::string record;; records.push_back(record)) {
-        const int rc = read(drive, record);
+        rc = read(drive, record);
         if (!records.empty() && (rc == compTapemark || rc == compEndOfData)) break;
         if (rc) return rc == compTapemark || rc == compWrongLength ? compOk : rc;
         const bool isRecord = record.size() == recordSize && records.size() < std::size(marks);
@@ -103,7 +105,9 @@ int tapeReadLabels(TapeDrive& drive, TapeLabels& labels)
     }
     records.resize(std::size(marks));
     labels = {records[0], records[1], records[2], records[3]};
-    return drive.position(labels.blocks);
+    if (rc != compEndOfData || labels.name() != hasUserLabel) return drive.position(labels.blocks);
+    labels = {};
+    return rc;
 }
 
 static std::string closing(std::string record, const char* mark)

@@ -59,7 +59,7 @@ SsRc SharedOutput::write(std::span<std::byte> block)
         if (!segment.volume) segment = {to.row.id, to.row.nextSegment, 0, 0, to.volume->position()};
         const PvrRc rc = to.volume->write(block);
         if (!rc) break;
-        if (rc != pvrEndOfVolume) return ssWriteFailed;
+        if (rc != pvrEndOfVolume) return rc == pvrUnreachable ? ssUnavailable : ssWriteFailed;
         const bool isNew = to.row.isEmpty && to.row.nextSegment == 1 && !segment.size;
         if (const SsRc failed = endVolume()) return failed;
         if (isNew) return ssNoSpace; // it takes nothing at all: others would not, either

@@ -94,8 +94,9 @@ static MmsRc awaitReady(const Mounting& one)
     do {
         rc = one.type.readLabel(device, label);
     } while ((rc == pvrNoVolume || rc == pvrUnreachable) && clockMonotonicNs() < end && !tmIsUnwanted() &&
-             !pkDelayThread(pauseMs));
+             one.drive.works() && !pkDelayThread(pauseMs));
     if (one.type.endUse) one.type.endUse(device, false);
+    if (!one.drive.works()) return mmsDriveAway;
     if (rc != pvrNoVolume && rc != pvrUnreachable) return mmsOk;
     outMountMsgf(MMS_DRIVE_TIME_OUT, device, one.library.name);
     return mmsFailed;

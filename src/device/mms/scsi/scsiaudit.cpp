@@ -30,7 +30,7 @@ public:
 
 private:
     Found* next();
-    MmsRc read(ScsiVisit& visit, Found& one);
+    MmsRc read(ScsiVisit& visit, Found& one, bool isAgain = false);
     int work();
 
     MmsAudit& request;
@@ -51,8 +51,8 @@ Found* Readers::next()
     return one;
 }
 
-// A cartridge without a label is no failure: it is no volume.
-MmsRc Readers::read(ScsiVisit& visit, Found& one)
+// A cartridge without a label is no failure: it is no volume. When the drive fails, it is tried again in another one.
+MmsRc Readers::read(ScsiVisit& visit, Found& one, bool isAgain)
 {
     if (!request.checksLabels) outMsgf(MMS_SCSI_NO_BARCODE_READ, int{one.at.address}, request.library);
     const MmsRc begun = visit.begin(one.at.address);
@@ -67,6 +67,7 @@ MmsRc Readers::read(ScsiVisit& visit, Found& one)
     if (rc && rc != pvrBlank && rc != pvrWrongBlock)
         outMsgf(MMS_CANT_READ_LABEL, int{one.at.address}, request.library, drive);
     if (const MmsRc ended = visit.end()) return ended;
+    if (rc && !isAgain && visit.hasFailed()) return read(visit, one, true);
     one.isRead = !rc;
     return !rc || rc == pvrBlank || rc == pvrWrongBlock ? mmsOk : mmsDriveIoError;
 }

@@ -97,7 +97,8 @@ static MmsRc takeByName(Checkin& work, const std::string& name, const Element& a
     return add(work, name, at, home);
 }
 
-static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home)
+// When the drive fails, it is tried again in another one.
+static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, bool isAgain = false)
 {
     const std::string& library = work.request.library;
     if (const MmsRc rc = work.visit.begin(at.address, work.request.volume))
@@ -109,6 +110,7 @@ static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home)
     const bool isTaken = !read && isWanted(work, label) && reserve(work, label, reservation);
     const std::optional<std::uint16_t> mediaCode = MmsDiskCodeOf(work.visit.where());
     if (const MmsRc rc = work.visit.end(isTaken ? home : at.address)) return rc;
+    if (read && !isAgain && work.visit.hasFailed()) return takeByLabel(work, at, home, true);
     return isTaken ? add(work, label, at, home, mediaCode) : mmsFailed;
 }
 

@@ -155,6 +155,8 @@ MmsRc ScsiVisit::findDrive(std::uint16_t from)
     ScsiElements elements;
     if (const MmsRc rc = elements.read(library)) return rc;
     const Element* const at = elements.at(from);
+    if (at && volume.empty()) volume = at->barcode;
+    if (hasFailed()) drive.release();
     std::optional<std::uint32_t> mediaType;
     if (at && at->mediaType >= 0) mediaType = static_cast<std::uint32_t>(at->mediaType);
     if (drive && MmsTakesMedium(drive.definition(), mediaType, writes) && ScsiFindDrive(drive, element)) return mmsOk;
@@ -164,9 +166,9 @@ MmsRc ScsiVisit::findDrive(std::uint16_t from)
 
 MmsRc ScsiVisit::begin(std::uint16_t from, const std::string& name)
 {
+    volume = name;
     if (const MmsRc rc = findDrive(from)) return rc;
     source = from;
-    volume = name;
     const int code = ScsiMoveMedium(library, from, element, &drive);
     if (code == compSourceEmpty) return mmsVolumeIsNotThere;
     if (code) ScsiReportStuckVolume(volume, from, element);

@@ -115,8 +115,8 @@ static void tellToRemove(const Labelling& work, const std::string& name, const E
         outMountMsgf(OPER_REMOVE_VOLUME_FROM_SLOT_NOWAIT, name, int{at.address}, work.request.library);
 }
 
-// `home`: where it goes when it is checked in.
-static MmsRc label(Labelling& work, const Element& at, std::uint16_t home)
+// `home`: where it goes when it is checked in. When the drive fails, it is tried again in another one.
+static MmsRc label(Labelling& work, const Element& at, std::uint16_t home, bool isAgain = false)
 {
     const MmsLabel& request = work.request;
     if (ScsiIsCleaner(at)) {
@@ -137,6 +137,10 @@ static MmsRc label(Labelling& work, const Element& at, std::uint16_t home)
                isChecked = isWritten && request.checksInAs;
     const std::optional<std::uint16_t> mediaCode = MmsDiskCodeOf(work.visit.where());
     if (const MmsRc rc = work.visit.end(isChecked ? home : at.address)) return rc;
+    if (!isWritten && !isAgain && work.visit.hasFailed()) {
+        reservation.release();
+        return label(work, at, home, true);
+    }
     work.hasFailed |= !isWritten;
     if (isWritten && request.source == MmsLabelSource::list) work.nextName++;
     if (isChecked) return add(work, name, at, home, mediaCode);

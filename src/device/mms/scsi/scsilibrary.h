@@ -108,6 +108,7 @@ public:
     PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
     [[nodiscard]] MmsRc end(std::uint16_t to); // after a message when it cannot be moved there
     MmsRc end() { return end(source); }
+    bool hasFailed() const { return drive && !drive.works(); } // the drive: the next cartridge comes into another one
     const MmsDrive& where() const { return drive; }
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
 
