@@ -160,6 +160,7 @@ struct PvrRequest {
     int keptDays = 0;           // nobody may delete before that what is written now
     bool mustBeBlank = false;   // to be written: pvrNoVolume for a medium that holds anything but its label
     bool staysOpen = false;     // also while its user waits: threads read ahead from it
+    bool isNamed = false;       // to be written: somebody has chosen its name, and others can have made such a file
 };
 
 class PvrVolume // one that is open, at its beginning at first; used by one thread at a time

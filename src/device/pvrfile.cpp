@@ -80,7 +80,9 @@ int FileVolume::openFile()
 {
     if (request.discards) return 0;
     static constexpr unsigned modes[] = {fileRead, fileRead | fileWrite, fileRead | fileWrite | fileCreate};
-    if (const int error = file.open(place.path, modes[static_cast<int>(request.mode)])) return error;
+    unsigned mode = modes[static_cast<int>(request.mode)];
+    if (request.isNamed && request.mode == PvrMode::writeEmpty) mode |= filePrivate;
+    if (const int error = file.open(place.path, mode)) return error;
     if (request.mode != PvrMode::read && !file.lock()) return EBUSY;
     return request.mode == PvrMode::writeEmpty ? cutFile(file, request.capacity, size) : file.size(size);
 }
@@ -326,15 +328,12 @@ static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const cha
 // Where databases, disks and volumes of any server have their marks.
 static constexpr std::size_t markedBytes = 1 << 20;
 
-// What begins with anything but zeros is somebody's, be it a volume of another server, its database or a document. So
-// is an empty file of another user, who could read what comes there.
-static PvrRc measure(const DevClass& devClass, const std::string& name, std::uint64_t& bytes)
+// What begins with anything but zeros is somebody's, be it a volume of another server, its database or a document.
+static PvrRc measure(const DevClass&, const std::string& name, std::uint64_t& bytes)
 {
     File file;
     if (file.open(name, fileRead | fileWrite) || file.size(bytes)) return pvrNoVolume;
     if (!file.lock()) return pvrInUse;
-    const bool isOfClass = devClass.type == DeviceType::file; // else it lies on a medium, and is deleted first
-    if (!bytes && isOfClass && File().open(name, fileWrite | filePrivate)) return pvrInUse;
     std::vector<std::byte> first(std::min<std::uint64_t>(bytes, markedBytes));
     std::size_t got = 0;
     if (file.readAt(0, first, got)) return pvrNoVolume;

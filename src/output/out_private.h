@@ -34,7 +34,8 @@ void outCatchMessage(const ServerMessage& message, unsigned receivers);
 void outDefaultOutput(std::string_view text);
 void outWriteQuestion(outStreamDesc& stream, std::string_view text);
 
-std::string outFormat(const char* format, std::va_list arguments); // "~" in the format becomes a line end
+// "~" in the format becomes a line end.
+std::string outFormat(const char* format, std::va_list arguments, char lineEnd = '\n');
 
 // The console's own thread. Messages never wait for it; what a slow terminal has not taken is kept for it.
 int consoleStart(const std::string& logFile); // 0 or -1

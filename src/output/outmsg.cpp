@@ -115,21 +115,21 @@ bool outFlush(std::uint32_t milliseconds)
 
 // Composing.
 
-static std::string withLineEnds(const char* format)
+static std::string withLineEnds(const char* format, char lineEnd)
 {
     std::string lines;
     for (; *format; format++) {
         const bool isItself = format[0] == '\\' && format[1] == '~';
         if (isItself) format++;
-        lines += *format == '~' && !isItself ? '\n' : *format;
+        lines += *format == '\n' || (*format == '~' && !isItself) ? lineEnd : *format;
     }
     return lines;
 }
 
-std::string outFormat(const char* format, std::va_list arguments)
+std::string outFormat(const char* format, std::va_list arguments, char lineEnd)
 {
     if (!format) return {};
-    const std::string lines = withLineEnds(format);
+    const std::string lines = withLineEnds(format, lineEnd);
     std::va_list again;
     va_copy(again, arguments);
     const int length = std::vsnprintf(nullptr, 0, lines.c_str(), again);

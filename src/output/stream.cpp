@@ -3,6 +3,7 @@
 // ends.
 #include "output/stream.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <utility>
@@ -324,11 +325,25 @@ void outWriteQuestion(outStreamDesc& stream, std::string_view text)
     stream.put(textRecords(RecordKind::question, wholeLines(text)));
 }
 
+// Lines end only where the format says so: a line end in a name would forge one. Those of the format are where the two
+// texts differ.
+static std::string formatLines(const char* format, std::va_list arguments)
+{
+    std::va_list again;
+    va_copy(again, arguments);
+    std::string text = outFormat(format, arguments);
+    const std::string other = outFormat(format, again, ' ');
+    va_end(again);
+    for (std::size_t i = 0; i < std::min(text.size(), other.size()); i++)
+        if (text[i] == '\n') text[i] = other[i] == ' ' ? '\n' : ' ';
+    return strWithoutControls(text, true);
+}
+
 void outPrintf(outStreamDesc* stream, const char* format, ...)
 {
     std::va_list arguments;
     va_start(arguments, format);
-    const std::string text = strWithoutControls(outFormat(format, arguments), true);
+    const std::string text = formatLines(format, arguments);
     va_end(arguments);
     if (stream)
         stream->putPiece(text);

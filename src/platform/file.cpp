@@ -79,6 +79,7 @@ static int openFlags(unsigned mode)
     int result = O_CLOEXEC | (!(mode & fileWrite) ? O_RDONLY : mode & fileRead ? O_RDWR : O_WRONLY);
     for (const auto& [ours, systems] : flags)
         if (mode & ours) result |= systems;
+    if (mode & filePrivate) result |= O_NONBLOCK; // a pipe is refused, and not waited for
     return result;
 }
 
@@ -90,22 +91,32 @@ static int openWhole(const std::string& path, int flags, mode_t permissions)
     return handle;
 }
 
-static bool isOfOther(int handle)
+// Where everybody may make files, the owner of the folder is the machine's administrator.
+static bool isOfFolder(const struct stat& file, const std::string& path)
+{
+    struct stat folder;
+    return stat(folderOf(path).c_str(), &folder) == 0 && folder.st_uid == file.st_uid;
+}
+
+static bool isForSecrets(int handle, const std::string& path)
 {
     struct stat status;
-    return fstat(handle, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid != geteuid();
+    if (fstat(handle, &status) != 0 || S_ISFIFO(status.st_mode)) return false;
+    return !S_ISREG(status.st_mode) || status.st_uid == geteuid() || isOfFolder(status, path);
 }
 
 int File::open(const std::string& path, unsigned mode)
 {
     if (isOpen()) return EBUSY;
+    if (mode & filePrivate && mode & fileCreate && !(mode & fileExclusive)) // a new one is fit, whoever gets it there
+        if (const int error = open(path, mode | fileExclusive); error != EEXIST) return error;
     const int flags = openFlags(mode);
     const mode_t permissions = mode & fileShared ? 0666 : 0600;
     if (mode & fileUnnamed) handle = openWhole(folderOf(path), (flags & ~(O_CREAT | O_EXCL)) | O_TMPFILE, permissions);
     isUnnamed = isOpen(); // else it has its name from the beginning
     if (!isUnnamed) handle = openWhole(path, flags, permissions);
     if (handle < 0) return errno;
-    if (mode & filePrivate && !(mode & fileExclusive) && isOfOther(handle)) {
+    if (mode & filePrivate && !(mode & fileExclusive) && !isForSecrets(handle, path)) {
         (void)close();
         return EPERM;
     }
@@ -240,6 +251,12 @@ int File::makePrivate()
     return S_ISREG(status.st_mode) ? resultOf(::fchmod(handle, 0600)) : 0; // a device serves others, too
 }
 
+bool File::isOfFolder() const
+{
+    struct stat status;
+    return fstat(handle, &status) == 0 && ::isOfFolder(status, itsPath);
+}
+
 // A disk that is too small is not filled up before that shows: others need it.
 int File::allocate(std::uint64_t bytes)
 {
@@ -320,16 +337,17 @@ int fileReadStart(const std::string& path, std::string& start)
 
 // A replaced file keeps who may do what with it. Where others may write in the folder, the new name can have become a
 // way to some other file since it was made.
-static int keepPermissions(const std::string& from, const std::string& to)
+static int keepPermissions(const std::string& from, const std::string& to, bool isPrivate)
 {
     struct stat status, made;
     if (stat(from.c_str(), &status) != 0) return errno == ENOENT ? 0 : errno;
+    if (isPrivate && !isOfFolder(status, from)) return 0;
     const int file = ::open(to.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
     if (file < 0) return errno;
     int error = resultOf(fstat(file, &made));
-    if (!error && (made.st_nlink != 1 || made.st_uid != geteuid())) error = EPERM;
+    if (!error && (made.st_nlink != 1 || (made.st_uid != geteuid() && made.st_uid != status.st_uid))) error = EPERM;
     if (!error && geteuid() == 0) error = resultOf(fchown(file, status.st_uid, status.st_gid));
-    if (!error) error = resultOf(fchmod(file, status.st_mode & 07777));
+    if (!error && !isPrivate) error = resultOf(fchmod(file, status.st_mode & 07777));
     ::close(file);
     return error;
 }
@@ -341,7 +359,7 @@ static int writeInstead(const std::string& path, const std::string& replaced, st
     File file;
     if (const int error = fileRemove(path); error && error != ENOENT) return error;
     if (const int error = file.open(path, fileWrite | fileCreate | fileExclusive | mode)) return error;
-    if (const int error = mode & filePrivate ? 0 : keepPermissions(replaced, path)) return error;
+    if (const int error = keepPermissions(replaced, path, mode & filePrivate)) return error;
     if (const int error = file.write(std::as_bytes(std::span(content)))) return error;
     if (const int error = file.sync()) return error;
     return file.close();
@@ -363,10 +381,10 @@ static bool isSpecial(const std::string& path)
     return stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode);
 }
 
-static int writeInto(const std::string& path, std::string_view content)
+static int writeInto(const std::string& path, std::string_view content, unsigned mode)
 {
     File file;
-    if (const int error = file.open(path, fileWrite)) return error;
+    if (const int error = file.open(path, fileWrite | mode)) return error;
     const int error = file.write(std::as_bytes(std::span(content)));
     const int closed = file.close();
     return error ? error : closed;
@@ -377,10 +395,10 @@ static constexpr std::string_view unfinished = ".new";
 int fileReplace(const std::string& path, std::string_view content, unsigned mode)
 {
     const std::string target = fileResolve(path);
-    if (isSpecial(target)) return writeInto(target, content);
+    if (isSpecial(target)) return writeInto(target, content, mode);
     std::string other = target + "." + std::to_string(threadNumber()); // nobody else writes to this one
     other += unfinished;
-    int error = writeInstead(other, target, content, mode);
+    int error = writeInstead(other, path, content, mode); // a link counts by where it lies
     if (!error) error = fileRename(other, target);
     if (error) (void)fileRemove(other);
     return error;

@@ -22,8 +22,8 @@ enum FileMode : unsigned {
     // With fileExclusive: the first sync() gives it its name, or answers EEXIST. Whoever is killed before leaves
     // nothing, unless the file system has no files without names.
     fileUnnamed = 256,
-    // For what this user alone may read: a file that somebody else has made for it is refused with EPERM, and
-    // fileReplace keeps nothing of the old one but its name.
+    // For what this user alone may read. EPERM: it is a pipe, or was there and belongs neither to him nor to the owner
+    // of its folder. fileReplace keeps no other owner, and no permissions.
     filePrivate = 512,
 };
 
@@ -63,6 +63,7 @@ public:
     [[nodiscard]] int allocate(std::uint64_t bytes); // extends with real space: a later write cannot find the disk full
     void punch(std::uint64_t from, std::uint64_t to); // the disk gets the whole pages between them back, where it can
     [[nodiscard]] int makePrivate();                  // one that existed: only the owner may read it from now on
+    bool isOfFolder() const;                          // both have the same owner
     // Whoever writes much calls this after every few megabytes, so that the disk does not begin with sync() only. When
     // others use the disk, too, he waits until all up to some place is there: their syncs would have to wait for all
     // that he has begun.

@@ -2,10 +2,11 @@
 #include "start/instance.h"
 
 #include <cerrno>
-#include <set>
 
+#include "admin/deviceconfig/devconfig.h"
 #include "command/optionfile.h"
 #include "kernel/admavail.h"
+#include "kernel/listfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/secretoptions.h"
@@ -61,35 +62,31 @@ void leaveInstance() { folderLock = File(); }
 
 // ---- Other users of the machine ------------------------------------------------------------------------------------
 
+// One that does not belong to the owner of its folder stays: the server may run as that one the next time, and could
+// not use it any more.
 static void closeFile(const std::string& name)
 {
     File file;
-    if (fileIsOpenToOthers(name) && !file.open(name, fileRead | fileWrite) && !file.makePrivate())
-        outMsgf(START_FILE_CLOSED, name);
-}
-
-// Storage agents may share them, so that is only told. One of each folder is enough: it can hold many thousands.
-static void tellOpenVolumes()
-{
-    int rc = tbOk;
-    std::set<std::string> folders;
-    tmTxn txn(HERE);
-    if (!txn) return;
-    for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
-        if (folders.insert(folderOf(volume.name)).second && fileIsOpenToOthers(volume.name))
-            outMsgf(START_VOLUMES_OPEN, volume.name);
+    if (!fileIsOpenToOthers(name)) return;
+    const bool isClosed = !file.open(name, fileRead | fileWrite) && file.isOfFolder() && !file.makePrivate();
+    outMsgf(isClosed ? START_FILE_CLOSED : START_FILE_OPEN, name);
 }
 
 void closeFiles()
 {
     const std::string folder = psGetInstancePath();
     for (const char* const name : {lockName, optFileBaseName(), passwordKeyFile, "cert.kdb"}) closeFile(folder + name);
+    for (const std::string& name : options.deviceConfigFiles.get())
+        if (!psCheckList(psInInstance(name), ssIsDevConfig)) closeFile(psInInstance(name)); // a slip names /etc/hosts
     if (isStorageAgent()) return;
     closeFile(psInInstance(options.databasePageShadowFile.get()));
     for (const LvId kind : {lvDb, lvLog})
         for (const LvmVolumeInfo& volume : lvmQueryVolumes(kind))
             for (const LvmVolumeInfo::Copy& copy : volume.copies) closeFile(psInInstance(copy.name));
-    tellOpenVolumes();
+    int rc = tbOk;
+    if (const tmTxn txn(HERE); txn)
+        for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
+            if (volume.strategy == Strategy::disk) closeFile(volume.name); // the others may lie on other machines
 }
 
 static constexpr const char* firstOptions =

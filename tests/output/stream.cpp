@@ -37,14 +37,14 @@ TEST(OutputStream, RecordsHaveTheirFixedBytes)
     using namespace std::string_literals;
     OpenStream out;
     outWriteText(out, "one line");
-    outPrintf(out, "%s", "begun");
+    outPrintf(out, "%s", "be\ngun"); // in a name it would forge a line
     outPrintf(out, ", ended~~\\~");
     outStreamWidth(out, 2000);
     outPutConfirm(out, unknownMessage.number, {});
     outCmdComplete(out, 11, 0x01020304);
     const std::string expected = "\1\0\x09one line\n"s
-                                 "\1\0\x0e"s
-                                 "begun, ended\n\n"s
+                                 "\1\0\x0f"s
+                                 "be gun, ended\n\n"s
                                  "\1\0\1~"s
                                  "\6\x07\xd0"s
                                  "\4\0\x12<<message 65000>>\n"s

@@ -69,6 +69,22 @@ TEST_F(Files, withSecretsAreNotThoseOfWhoMadeThemFirst)
     ASSERT_EQ(stat(path.c_str(), &status), 0);
     EXPECT_EQ(status.st_uid, 0u);
     EXPECT_EQ(status.st_mode & 0777, 0600u);
+
+    for (const std::string& one : {folder.path(), path}) ASSERT_EQ(chown(one.c_str(), other, other), 0);
+    EXPECT_EQ(File().open(path, fileWrite | fileCreate | filePrivate), 0);
+    EXPECT_EQ(fileReplace(path, "secret", filePrivate), 0);
+    ASSERT_EQ(stat(path.c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, other) << "who has the folder may be the server's own user";
+}
+
+TEST_F(Files, withSecretsAreNoPipes)
+{
+    ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+    EXPECT_EQ(File().open(path, fileWrite | fileCreate | filePrivate), ENXIO) << "nobody is waited for";
+    File reader;
+    ASSERT_EQ(reader.open(path, fileRead | fileWrite), 0);
+    EXPECT_EQ(File().open(path, fileWrite | fileCreate | filePrivate), EPERM);
+    EXPECT_EQ(fileReplace(path, "secret", filePrivate), EPERM);
 }
 
 TEST_F(Files, getTheirNamesWhenTheyAreWhole)

@@ -2,7 +2,6 @@
 #include "admin/devices/devicecommands.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/devices/pathconfig.h"
-#include "admin/storage/storagecommands.h"
 #include "command/admsettings.h"
 #include "device/mms/mms.h"
 #include "device/pvr.h"
@@ -130,8 +129,6 @@ static AdmRc checkNames(const admCmdDesc& cmd, const PathOperands& given)
 static AdmRc checkAttributes(const admCmdDesc& cmd, const PathOperands& given, bool isNew = false)
 {
     if (const AdmRc rc = checkNames(cmd, given)) return rc;
-    for (const std::string& directory : given.directories)
-        if (const AdmRc rc = admDemandPlace(cmd, directory + "/")) return rc;
     const bool hasDevice = !given.device.empty(), hasLun = !given.lun.empty(), isForMover = !given.isOfServer();
     const bool hasDirectories = !given.directories.empty(), hasManager = !given.externalManager.empty();
     if (!hasDevice && !hasLun && !given.initiator && !hasDirectories && !hasManager && !given.isOnline &&

@@ -199,7 +199,8 @@ static AdmRc begin(const admCmdDesc& cmd, const std::shared_ptr<XiParms>& parms)
     ProcessNumber process = 0;
     std::string_view key = "EXPORTKEY";
     const bool isSecret = secretOptions.exportKey.get() != optFindRow(key)->text;
-    if (parms->volumes.devClass && !parms->preview && !isSecret) outTextLogf(cmd.out, XI_KEY_IS_KNOWN, cmd.name);
+    const bool hasPasswords = parms->kind != XiKind::policy && parms->volumes.devClass && !parms->preview;
+    if (hasPasswords && !isSecret) outTextLogf(cmd.out, XI_KEY_IS_KNOWN, cmd.name);
     const auto prepare = [&](ProcessNumber number) {
         if (parms->isRestartable) registered = xiRegisterExportSession(*parms, number);
         return registered == RC_OK;

@@ -129,10 +129,10 @@ static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
 
 static constexpr std::uint32_t mostDiskMegabytes = 2'008'000; // what a free map can describe
 
-static AdmRc checkNewFiles(const admCmdDesc& cmd, const StoragePool& pool, Definition& definition)
+static AdmRc checkNewFiles(const admCmdDesc& cmd, const StoragePool& pool, const Definition& definition)
 {
     static constexpr int suffixLength = 3;
-    std::string& name = definition.volume.name;
+    const std::string& name = definition.volume.name;
     if (pool.reclamationType) return admRefuse(cmd, RC_DEFVOL_FAIL, ADM_DEFVOL_FAIL_SNAPLOCK);
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
     const bool isDisk = pool.strategy == Strategy::disk, isFile = devClass && pvrTypeOf(*devClass) == &pvrFileType;
@@ -144,7 +144,6 @@ static AdmRc checkNewFiles(const admCmdDesc& cmd, const StoragePool& pool, Defin
                          devClass->name);
     const std::string& location = definition.volume.location;
     if (isDisk && !location.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, location);
-    name = ssFullVolName(pool, name);
     if (definition.count > 1 && name.size() + suffixLength > ssLongestVolName)
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME_PREFIX, name, suffixLength);
     return RC_OK;
@@ -157,13 +156,15 @@ static AdmRc makeOrDefine(const admCmdDesc& cmd, Definition& definition)
         tmTxn txn(HERE);
         if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     }
-    if (const AdmRc rc = admDemandPlace(cmd, ssFullVolName(pool, definition.volume.name))) return rc;
+    std::string& full = definition.volume.name;
+    full = ssFullVolName(pool, full); // once: of several directories each has its turn
+    if (const AdmRc rc = admDemandPlace(cmd, full)) return rc;
     if (definition.megabytes) {
         const AdmRc rc = checkNewFiles(cmd, pool, definition);
         return rc ? rc : makeAll(cmd, definition);
     }
-    const psVolumeName name(ssFullVolName(pool, definition.volume.name));
-    return name ? define(cmd, definition.volume) : admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, definition.volume.name);
+    const psVolumeName name(full);
+    return name ? define(cmd, definition.volume) : admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, full);
 }
 
 static constexpr int longestLocation = 255;

@@ -4,22 +4,22 @@
 
 #include "admin/storage/spacetriggers.h"
 #include "admin/storage/storagecommands.h"
+#include "db/icvolhist.h"
 #include "device/pvrclass.h"
 #include "kernel/paths.h"
 #include "log/lvm.h"
 #include "messages/storage.h"
-#include "nas/nacatalogue.h"
 #include "platform/file.h"
 #include "storage/sstables.h"
 
-// As they were named: where volumes lie, or where somebody who may choose has said that they can.
+// Where volumes lie, or where somebody who may choose has said that they can. They stand here as they were named, and
+// nobody looks for them: one on a machine that does not answer would keep him waiting.
 static std::set<std::string> placesOfVolumes(const admCmdDesc& cmd)
 {
     std::set<std::string> places{"/dev", folderOf(psGetInstancePath())}; // for disks, and for classes without any
     const auto add = [&places](const std::string& file) { places.insert(folderOf(psInInstance(file))); };
     for (const DevClassPointer& one : pvrAllDevClasses())
         places.insert(one->directories.begin(), one->directories.end());
-    for (const PathPointer& one : pathDirectory.all()) places.insert(one->directories.begin(), one->directories.end());
     for (const LvId kind : {lvDb, lvLog})
         for (const LvmVolumeInfo& volume : lvmQueryVolumes(kind))
             for (const LvmVolumeInfo::Copy& copy : volume.copies) add(copy.name);
@@ -28,8 +28,11 @@ static std::set<std::string> placesOfVolumes(const admCmdDesc& cmd)
         return RC_OK;
     });
     int rc = tbOk;
-    if (const tmTxn txn(HERE); txn)
+    if (const tmTxn txn(HERE); txn) {
         for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) add(volume.name);
+        for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
+            if (icIsDatabaseBackup(entry.type)) add(entry.volume);
+    }
     return places;
 }
 
@@ -41,8 +44,8 @@ AdmRc admDemandPlace(const admCmdDesc& cmd, const std::string& path)
     const std::string place = full == folder + "/" ? fileResolve(folder) : folderOf(fileResolve(full));
     const bool isHidden = full.find("/.", full.rfind('/')) != full.npos; // as settings are
     const std::set<std::string> places = placesOfVolumes(cmd);
-    const auto isSame = [&place](const std::string& known) { return fileResolve(known) == place; };
-    if (!isHidden && std::any_of(places.begin(), places.end(), isSame)) return RC_OK;
+    const bool isKnown = places.contains(place) || (places.contains(folder) && fileResolve(folder) == place);
+    if (!isHidden && isKnown) return RC_OK;
     const AdmRc rc = admDemandFiles(cmd);
     if (rc && !isHidden) outTextf(cmd.out, SS_PLACE_IS_NEW, place);
     return rc;

@@ -123,6 +123,7 @@ SsRc AsSdOutput::openVolume(const std::string& name, bool isNew)
     PvrRequest request{name, id, PvrMode::writeEmpty, wanted.devClass->capacity};
     request.use = wanted.ending + 1;
     request.mustBeBlank = !wanted.hasDatabase;
+    request.isNamed = !isNew;
     if (const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume)) return asMapRc(rc);
     use.emplace(Media{MediaState::outputInUse, {}, name});
     if (!isNew) written.push_back(name);
