@@ -262,14 +262,23 @@ TEST_F(Robots, ExchangeAVolumeForAnotherWhenTheyAreFull)
 {
     for (const std::string one : {"0", "1", "2", "3", "4"}) library.add("slot" + one, "VOL00" + one + "L5");
     labelAll("SCRATCH");
+    const std::string checkin = "CHECKIN LIBVOLUME ROBOT NEW001L5 SWAP=YES STATUS=SCRATCH CHECKLABEL=NO";
+    runUntil(checkin + " WAITTIME=0", MMS_MANUAL_CHECKIN_FAILED);
+    library.add("port0", "NEW001L5"); // there is no other port for the one that leaves
+    runUntil(checkin + " WAITTIME=0", MMS_MANUAL_CHECKIN_FAILED);
+    library.carry("NEW001L5", "port0", "");
+    EXPECT_EQ(server.count(MMS_REMOVE_VOL_AT_CONVENIENCE), 0u);
     server.forget();
-    run("CHECKIN LIBVOLUME ROBOT NEW001L5 SWAP=YES STATUS=SCRATCH CHECKLABEL=NO");
+    run(checkin);
     EXPECT_TRUE(server.says(OPER_REMOVE_AND_INSERT_PORT));
+    run("CHECKIN LIBVOLUME ROBOT NEW002L5 SWAP=YES STATUS=SCRATCH CHECKLABEL=NO"); // has its turn afterwards
     library.carry("VOL000L5", "port0", "");
     library.add("port0", "NEW001L5");
     reply();
     EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
-    EXPECT_EQ(library.barcodeIn("slot0"), "NEW001L5");
+    EXPECT_TRUE(untilTrue([&] { return joe->run("CANCEL REQUEST ALL PERMANENT").rc == RC_OK; }));
+    EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_FAILED));
+    EXPECT_EQ(library.barcodeIn("port0"), "");
     EXPECT_EQ(volumes().front()[0], "NEW001L5");
     EXPECT_EQ(volumes().size(), 5u);
 }
@@ -618,8 +627,11 @@ TEST_F(Robots, KnowADriveThatWasTakenWhenItWasDefined)
     std::filesystem::create_directories(library.drive(1));
     ASSERT_EQ(others.open(library.drive(1), fileRead), 0);
     ASSERT_TRUE(others.lock());
+    const std::string path = " PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT";
     run("UPDATE DRIVE ROBOT D1 SERIAL=AUTODETECT ELEMENT=AUTODETECT", RC_INUSE); // what is known of it stays
-    run("DELETE PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT");
+    run("UPDATE" + path + " ONLINE=NO");
+    run("UPDATE DRIVE ROBOT D1 SERIAL=AUTODETECT ELEMENT=AUTODETECT", RC_INUSE);
+    run("DELETE" + path);
     run("DELETE DRIVE ROBOT D1");
     defineDrive("ROBOT", "D1", library.drive(1));
     EXPECT_EQ(valueOf("SELECT DEVICE_TYPE FROM DRIVES WHERE DRIVE_NAME='D1'"), "UNKNOWN");

@@ -282,6 +282,8 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     const TestLibrary library({.slots = 3, .ports = 2, .drives = {"LTO5", "LTO4"}});
     library.add("slot1", "VOL001L5");
     library.add("slot2", "CLN001L1");
+    library.add("drive1", "VOL002L4");
+    std::ofstream(library.folder / "library", std::ios::app) << "product FastStor 2\n"; // is asked for serials alone
     std::unique_ptr<Changer> changer;
     ASSERT_EQ(Changer::open(library.changer(), changer), 0);
     std::vector<Element> elements, again;
@@ -292,7 +294,7 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     EXPECT_EQ(elements[2].barcode, "VOL001L5");
     EXPECT_EQ(elements[2].mediaType, 430);
     EXPECT_EQ(elements[3].abnormal, abnormalCleaner);
-    EXPECT_EQ(elements[7].serial, "VD1");
+    EXPECT_EQ(elements[7].barcode + " " + elements[7].serial, "VOL002L4 VD1");
 
     changer.reset();
     std::vector<ScsiDevice> devices = virtualList(library.changer());

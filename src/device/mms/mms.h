@@ -156,13 +156,16 @@ std::uint32_t MmsFormatFor(const MmsMount& mount); // in which its class begins 
 std::uint64_t MmsWaitEnd(const DevClass& devClass);  // of who begins to wait now; clockMonotonicNs
 std::uint32_t MmsLastUseOf(std::string_view ending); // for which volumes get such a name: ".BFS", "DBB"
 
+struct MmsDriveElement { // where a library has a drive
+    std::uint16_t address = 0;
+    std::string serial{}; // empty: it does not tell this
+};
 struct MmsDevice { // what answers by the device of a path
     std::string name{};
     bool answers = false; // else it is away, or somebody else has it
     DeviceIdentity identity{};
     DeviceType type{}; // of the volumes that it takes
-    std::optional<std::uint16_t> element{}; // where a drive's library has it
-    bool isElsewhere = false;               // the library knows its drives, and this is none of them
+    std::vector<MmsDriveElement> drives{}; // of the library of a drive, if that has told them
 };
 MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // for who has it now
 // A drive, and then its library. That can take long, as when its door is open: nobody may wait for who asks.
@@ -272,9 +275,9 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     // A new one, when its own software can be asked.
     MmsRc (*checkLibrary)(const Library& library) = nullptr;
     MmsRc (*completeDrive)(Drive& drive, const char*& keyword) = nullptr;
-    // The same of a drive that is defined or updated now, if the library can be asked; it may tell the element.
-    MmsRc (*checkDrive)(Drive& drive, const char*& keyword) = nullptr;
-    void (*locateDrive)(const std::string& library, MmsDevice& device) = nullptr; // by what the drive has answered
+    // What the library knows of its drives, and whether one that is defined or updated now can be one of them.
+    MmsRc (*listDrives)(const std::string& library, std::vector<MmsDriveElement>& drives) = nullptr;
+    MmsRc (*checkDrive)(const Drive& drive, const std::vector<MmsDriveElement>& drives, const char*& keyword) = nullptr;
     // A path leads there by this device. Nobody is asked any more, since others wait.
     MmsRc (*identifyDrive)(Drive& drive, const MmsDevice& device) = nullptr;
     MmsRc (*identifyLibrary)(Library& library, const MmsDevice& device) = nullptr;
@@ -348,7 +351,7 @@ struct MmsPaths {
     // By the path of a file server, or of any if that is empty; the device is one for this server, too.
     MmsRc (*takeFrom)(const std::string& filer, const std::string& library, const std::string& drive,
                       std::string& device, std::shared_ptr<void>& held);
-    // As `take` without holding it, for displays.
+    // As `take` without holding it, for displays. The device of a path that is offline comes with mmsNoPath.
     MmsRc (*find)(const std::string& library, const std::string& drive, std::string& device);
     MmsRc (*findFrom)(const std::string& server, const std::string& library, const std::string& drive,
                       std::string& device) = nullptr; // for another server

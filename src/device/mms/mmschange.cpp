@@ -179,15 +179,15 @@ MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const s
     return insert(txn, libraries, library);
 }
 
-// What answers by the path from this server now. Without a name: there is no path.
+// What answers by the path from this server now. Without a name: there is no path, not even one that is offline.
 static MmsDevice findDevice(const std::string& library, const std::string& drive)
 {
     const MmsPaths* const paths = mmsPaths();
-    std::string devices;
     MmsDevice device;
-    if (!paths || paths->find(library, drive, devices)) return device;
+    if (!paths || paths->find(library, drive, device.name)) return device;
+    const std::string devices = device.name;
     for (std::string_view rest = devices, name; !device.answers && strNextCommaItem(rest, name);)
-        device = drive.empty() ? MmsAskDevice(std::string(name)) : MmsAskDrive(library, std::string(name));
+        device = MmsAskDevice(std::string(name));
     return device;
 }
 
@@ -281,21 +281,21 @@ static MmsRc checkOthers(tmTxnDesc* txn, const Drive& drive)
 }
 
 // Nobody else is to wait for the library's answer. So it is asked before the lock, and then the rows are read again.
+// `all` are its drives; null: it need not be asked.
 template <typename Describe>
-static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& drive, bool asksLibrary,
+static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& drive, std::vector<MmsDriveElement>* all,
                              const char*& keyword, Describe describe)
 {
-    std::optional<std::uint16_t> element;
-    if (asksLibrary) {
+    if (all) {
         if (const MmsRc rc = describe()) return rc;
-        const auto check = MmsTypeOf(library.type).checkDrive;
-        if (const MmsRc rc = check ? check(drive, keyword) : mmsOk) return rc;
-        element = drive.element;
+        const MmsTypeRow& type = MmsTypeOf(library.type);
+        if (const MmsRc rc = type.listDrives ? type.listDrives(library.name, *all) : mmsOk) return rc;
+        if (const MmsRc rc = type.checkDrive ? type.checkDrive(drive, *all, keyword) : mmsOk) return rc;
     }
     if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
     if (const MmsRc rc = describe()) return rc;
-    if (!asksLibrary) return mmsOk;
-    drive.element = element;
+    if (!all) return mmsOk;
+    if (!drive.element && all->size() == 1) drive.element = all->front().address;
     return checkOthers(txn, drive);
 }
 
@@ -304,6 +304,7 @@ MmsRc MmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std
 {
     Library library{libraryName};
     Drive drive;
+    std::vector<MmsDriveElement> all;
     const auto describe = [&] {
         drive = {libraryName, name};
         if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
@@ -315,7 +316,7 @@ MmsRc MmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std
         }
         return MmsDescribeDrive(library.type, drive, changes, keyword);
     };
-    if (const MmsRc rc = describeAndLock(txn, library, drive, true, keyword, describe)) return rc;
+    if (const MmsRc rc = describeAndLock(txn, library, drive, &all, keyword, describe)) return rc;
     sign(drive, administrator);
     return insert(txn, drives, drive);
 }
@@ -374,10 +375,12 @@ MmsRc MmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std
         if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
         return MmsDescribeDrive(library.type, drive, changes, keyword);
     };
-    const MmsDevice device = saysWhichItIs(changes) ? findDevice(libraryName, name) : MmsDevice();
     const bool needsFree = needsFreeDrive(changes);
-    if (const MmsRc rc = describeAndLock(txn, library, drive, needsFree, keyword, describe)) return rc;
+    std::vector<MmsDriveElement> all;
+    if (const MmsRc rc = describeAndLock(txn, library, drive, needsFree ? &all : nullptr, keyword, describe)) return rc;
     if (const MmsRc rc = mmsReserveDrive(txn, drive, DriveChange::update, needsFree)) return rc;
+    MmsDevice device = saysWhichItIs(changes) ? findDevice(libraryName, name) : MmsDevice();
+    device.drives = std::move(all);
     if (!device.name.empty() && !device.answers && areDetected(changes)) return mmsDriveAway;
     if (const MmsRc rc = device.answers ? identify(txn, library.type, drive, device) : mmsOk) return rc;
     if (const MmsRc rc = tellIfBusy(txn, drive)) return rc;
@@ -419,8 +422,8 @@ MmsDevice MmsAskDrive(const std::string& library, const std::string& name)
 {
     MmsDevice device = MmsAskDevice(name);
     const LibraryPointer its = MmsFindLibDesc(library);
-    const auto locate = its ? MmsTypeOf(its->type).locateDrive : nullptr;
-    if (device.answers && locate) locate(library, device);
+    const auto list = its ? MmsTypeOf(its->type).listDrives : nullptr;
+    if (device.answers && list) (void)list(library, device.drives);
     return device;
 }
 

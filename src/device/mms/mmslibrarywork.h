@@ -72,6 +72,7 @@ struct MmsCheckout : MmsRequest {
     bool waitsForPort = true;   // people empty the ports when all are full; else the volume stays in its slot
     bool failsWhenFull = false; // instead of both: mmsPortsFull, and nothing has changed
     std::uint16_t port = 0;     // where it lies now
+    std::optional<std::uint32_t> waitMinutes{}; // for people who empty the ports; null: any time
     // For managers of libraries: where people bring it, and the conversations of the caller's command.
     std::string location{};
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();

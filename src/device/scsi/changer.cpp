@@ -224,20 +224,27 @@ int ScsiChanger::readStatus(std::optional<ElementKind> kind, unsigned first, uns
                             std::vector<Element>& elements)
 {
     std::vector<std::byte> data(largestAnswer);
-    const auto ask = [&](bool withSerials) {
-        const unsigned barcodes = withSerials && isModel({108, 168, 179, 230}) ? 0 : 0x10; // some tell one or the other
-        return send({0xB8, barcodes | static_cast<unsigned>(kind.value_or(ElementKind{})), high(first), low(first),
-                     high(count), low(count), withSerials, largestAnswer >> 16, high(largestAnswer), low(largestAnswer),
-                     0, 0},
+    const auto ask = [&](bool withBarcodes, bool withSerials) {
+        return send({0xB8, withBarcodes * 0x10U | static_cast<unsigned>(kind.value_or(ElementKind{})), high(first),
+                     low(first), high(count), low(count), withSerials, largestAnswer >> 16, high(largestAnswer),
+                     low(largestAnswer), 0, 0},
                     seconds->elementStatus, data);
     };
-    int code = ask(kind == ElementKind::drive && tellsSerials);
-    if (code == compIllegalRequest && kind == ElementKind::drive && tellsSerials) {
+    const bool areWanted = kind == ElementKind::drive && tellsSerials;
+    const bool areApart = areWanted && isModel({108, 168, 179, 230}); // these do not tell both at once
+    int code = ask(true, areWanted && !areApart);
+    if (code == compIllegalRequest && areWanted && !areApart) {
         tellsSerials = false;
-        code = ask(false);
+        code = ask(true, false);
     }
     if (code) return code;
-    return readPages(data, elements) ? compOk : compBadElementStatus;
+    if (!readPages(data, elements)) return compBadElementStatus;
+    std::vector<Element> again;
+    if (!areApart || ask(false, true) || !readPages(data, again)) return compOk;
+    for (Element& one : elements)
+        for (const Element& same : again)
+            if (same.address == one.address) one.serial = same.serial;
+    return compOk;
 }
 
 static std::size_t be24(const std::byte* from) { return be32(from) & 0xFFFFFF; }

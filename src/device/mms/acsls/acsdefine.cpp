@@ -52,7 +52,7 @@ static MmsRc completeDrive(Drive& drive, const char*& keyword)
     return mmsOk;
 }
 
-static MmsRc checkDrive(Drive& drive, const char*& keyword)
+static MmsRc checkDrive(const Drive& drive, const std::vector<MmsDriveElement>&, const char*& keyword)
 {
     keyword = "ACSDRVID";
     AcsItem now;

@@ -191,30 +191,66 @@ static MmsRc emptyPorts(Checkin& work)
     return mmsOk;
 }
 
-// Another volume leaves a full library: a scratch one, or the one that was used least. It lies in a port then, if there
-// are any.
-static MmsRc swapOut(const MmsCheckin& request, std::optional<Element>& leaving)
+// A scratch volume, or the one that was used least, of those that nobody is using.
+static MmsRc chooseToLeave(const std::string& library, LibVolume& chosen, MmsVolReservation& reservation)
 {
     std::vector<LibVolume> all;
-    if (const MmsRc rc = MmsListLibVolumes(request.library, all)) return rc;
+    if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
     std::erase_if(all, [](const LibVolume& row) { return row.status == LibVolumeStatus::cleaner; });
     const auto rank = [](const LibVolume& row) {
         return std::pair(row.status != LibVolumeStatus::scratch, row.swapPriority.value_or(0));
     };
-    const auto found = std::min_element(all.begin(), all.end(), [&](const LibVolume& left, const LibVolume& right) {
-        return rank(left) < rank(right);
-    });
-    const bool hasPorts = ScsiHasPorts(request.library); // else somebody has to empty its slot first
-    if (found == all.end() || !(hasPorts || request.waitMinutes)) return mmsLibraryFull;
-    outMountMsgf(MMS_WILL_TRY_SWAP, request.library);
-    MmsCheckout checkout{{request.library, request.isUnwanted}, found->name};
-    checkout.checksLabel = request.identifiedBy == MmsIdentity::label;
-    checkout.waitsForPort = hasPorts;
-    if (const MmsRc rc = MmsCheckOut(checkout)) return rc;
+    std::stable_sort(all.begin(), all.end(),
+                     [&](const LibVolume& left, const LibVolume& right) { return rank(left) < rank(right); });
+    for (const LibVolume& one : all) {
+        if (reservation.obtain(library, one.name, MmsVolumeUse::checkout)) continue;
+        chosen = one;
+        return MmsFindLibVolume(chosen); // it may have come back from a drive now
+    }
+    return mmsLibraryFull;
+}
+
+// Another volume leaves a full library. Without time for people, the new one lies in a port by now, and another port is
+// free.
+static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<Element>& leaving)
+{
     ScsiElements now;
     if (const MmsRc rc = now.read(request.library, ScsiElements::Anew::ports)) return rc;
-    if (checkout.port && now.at(checkout.port)) leaving = *now.at(checkout.port);
+    const std::vector<Element> ports = now.of(ElementKind::port);
+    const auto isFull = [](const Element& port) { return port.isFull; };
+    if (!request.waitMinutes && std::none_of(ports.begin(), ports.end(), isFull)) {
+        outMountMsgf(MMS_EE_PORT_EMPTY, request.library);
+        return mmsVolumeIsNotThere;
+    }
+    MmsVolReservation reservation;
+    if (const MmsRc rc = chooseToLeave(request.library, old, reservation)) return rc;
+    outMountMsgf(MMS_WILL_TRY_SWAP, request.library);
+    MmsCheckout checkout{{request.library, request.isUnwanted}, old.name};
+    checkout.checksLabel = request.identifiedBy == MmsIdentity::label;
+    checkout.waitsForPort = !ports.empty(); // else somebody has to empty its slot first
+    checkout.waitMinutes = request.waitMinutes;
+    checkout.failsWhenFull = !request.waitMinutes;
+    const MmsRc rc = ScsiTakeOut(checkout);
+    if (rc == mmsPortsFull) outMountMsgf(MMS_CHECKOUT_EE_FULL, request.library);
+    if (rc) return rc;
+    if (const MmsRc failed = now.read(request.library, ScsiElements::Anew::ports)) return failed;
+    const Element* const at = now.at(checkout.port ? checkout.port : ScsiPlaceOf(old).home);
+    if (at) leaving = *at;
     return mmsOk;
+}
+
+// The new one has not come, and nobody has taken the old one.
+static void putBack(Checkin& work, const LibVolume& old, const Element& leaving)
+{
+    const std::string& library = work.request.library;
+    const std::uint16_t home = ScsiPlaceOf(old).home;
+    ScsiElements now;
+    work.ports.close();
+    if (leaving.barcode.empty() || now.read(library, ScsiElements::Anew::ports)) return;
+    const Element* const at = now.at(leaving.address);
+    if (!at || at->barcode != leaving.barcode) return;
+    if (at->address != home && ScsiMoveMedium(library, at->address, home)) return;
+    if (!MmsInsertInvEntry(old)) outMountMsgf(MMS_AUTO_CHECKIN_FOUND_VOLUME, old.name, library);
 }
 
 static MmsRc awaitOne(Checkin& work, const std::optional<Element>& leaving = {})
@@ -237,9 +273,10 @@ MmsRc ScsiCheckinVolumes(MmsCheckin& request)
     if (!work.isManual()) return request.fromPorts ? emptyPorts(work) : searchSlots(work);
     const MmsRc rc = awaitOne(work);
     if (rc != mmsLibraryFull || !request.swaps) return rc;
-    activity.end(); // a check-out begins only then
+    LibVolume old;
     std::optional<Element> leaving;
-    if (const MmsRc failed = swapOut(request, leaving)) return failed;
-    if (const MmsRc failed = activity.begin(request.library, kind, request.isUnwanted)) return failed;
-    return awaitOne(work, leaving);
+    if (const MmsRc failed = swapOut(request, old, leaving)) return failed;
+    const MmsRc swapped = awaitOne(work, leaving);
+    if (swapped && leaving) putBack(work, old, *leaving);
+    return swapped;
 }

@@ -64,7 +64,7 @@ static MmsRc awaitPort(Checkout& work)
     OpRequest asked({.what = OpAsk::emptyPorts,
                      .volume = work.request.volume,
                      .library = work.request.library,
-                     .minutes = mmsNoTimeLimit});
+                     .minutes = work.request.waitMinutes.value_or(mmsNoTimeLimit)});
     for (;;) {
         ScsiElements elements;
         if (const MmsRc rc = elements.read(work.request.library)) return rc;
@@ -124,7 +124,12 @@ static void tellWhere(Checkout& work)
 MmsRc ScsiCheckoutVolume(MmsCheckout& request)
 {
     MmsActivity activity;
-    if (const MmsRc rc = activity.begin(request.library, MmsWork::checkout, request.isUnwanted)) return rc;
+    const MmsRc rc = activity.begin(request.library, MmsWork::checkout, request.isUnwanted);
+    return rc ? rc : ScsiTakeOut(request);
+}
+
+MmsRc ScsiTakeOut(MmsCheckout& request)
+{
     LibVolume row{request.library, request.volume};
     if (const MmsRc rc = MmsFindLibVolume(row)) return rc;
     Checkout work{request, ScsiPlaceOf(row).home, row.status == LibVolumeStatus::cleaner};

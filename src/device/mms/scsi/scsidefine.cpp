@@ -18,42 +18,39 @@ static MmsRc completeLibrary(Library& library, const char*&)
 
 // ---- Elements of drives --------------------------------------------------------------------------------------------
 
-static bool tellsSerials(const std::vector<Element>& drives)
+static MmsRc listDrives(const std::string& library, std::vector<MmsDriveElement>& drives)
 {
-    return std::any_of(drives.begin(), drives.end(), [](const Element& one) { return !one.serial.empty(); });
+    ScsiElements elements;
+    if (elements.read(library)) return mmsLibraryOffline;
+    for (const Element& one : elements.of(ElementKind::drive)) drives.push_back({one.address, one.serial});
+    return mmsOk;
+}
+
+static bool tellsSerials(const std::vector<MmsDriveElement>& drives)
+{
+    return std::any_of(drives.begin(), drives.end(), [](const MmsDriveElement& one) { return !one.serial.empty(); });
 }
 
 // Without an element it is the only one there is, or the path to the drive will tell.
-static MmsRc checkDrive(Drive& drive, const char*& keyword)
+static MmsRc checkDrive(const Drive& drive, const std::vector<MmsDriveElement>& drives, const char*& keyword)
 {
-    ScsiElements elements;
-    if (elements.read(drive.library)) return mmsLibraryOffline;
-    const std::vector<Element> all = elements.of(ElementKind::drive);
+    const auto isGiven = [&drive](const MmsDriveElement& one) { return one.address == drive.element; };
     keyword = "ELEMENT";
-    if (drive.element) {
-        const Element* const given = elements.at(*drive.element);
-        return given && given->kind == ElementKind::drive ? mmsOk : mmsBadDriveAttribute;
-    }
-    if (all.size() == 1) drive.element = all.front().address;
-    return drive.element || tellsSerials(all) ? mmsOk : mmsBadDriveAttribute;
-}
-
-static void locateDrive(const std::string& library, MmsDevice& device)
-{
-    ScsiElements elements;
-    const std::string& serial = device.identity.serial;
-    if (serial.empty() || elements.read(library) || !tellsSerials(elements.of(ElementKind::drive))) return;
-    const Element* const found = elements.of(Drive{.library = library, .serial = serial});
-    device.isElsewhere = !found;
-    if (found) device.element = found->address;
+    const bool isKnown =
+        drive.element ? std::any_of(drives.begin(), drives.end(), isGiven) : drives.size() == 1 || tellsSerials(drives);
+    return isKnown ? mmsOk : mmsBadDriveAttribute;
 }
 
 static MmsRc identifyDrive(Drive& drive, const MmsDevice& device)
 {
     if (const MmsRc rc = MmsIdentifyTape(drive, device)) return rc == mmsDriveAway ? mmsOk : rc;
-    if (device.isElsewhere) return mmsNoElement;
-    if (drive.element && device.element && drive.element != device.element) return mmsOtherElement;
-    if (device.element) drive.element = device.element;
+    if (!tellsSerials(device.drives)) return mmsOk;
+    const auto found = std::find_if(device.drives.begin(), device.drives.end(), [&](const MmsDriveElement& one) {
+        return one.serial.find(device.identity.serial) != std::string::npos;
+    });
+    if (found == device.drives.end()) return mmsNoElement;
+    if (drive.element && drive.element != found->address) return mmsOtherElement;
+    drive.element = found->address;
     return mmsOk;
 }
 
@@ -124,8 +121,8 @@ const MmsTypeRow mmsScsiType{.type = LibraryType::scsi,
                              .libraryKeywords = libraryKeywords,
                              .driveKeywords = driveKeywords,
                              .completeLibrary = completeLibrary,
+                             .listDrives = listDrives,
                              .checkDrive = checkDrive,
-                             .locateDrive = locateDrive,
                              .identifyDrive = identifyDrive,
                              .identifyLibrary = identifyLibrary,
                              .prepare = ScsiPrepareLibrary,

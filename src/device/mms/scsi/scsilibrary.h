@@ -130,6 +130,7 @@ std::unique_ptr<MmsRobot> ScsiMakeRobot();
 [[nodiscard]] MmsRc ScsiPrepareLibrary(const std::string& library); // puts away what is in drives that nobody uses
 [[nodiscard]] MmsRc ScsiCheckinVolumes(MmsCheckin& request);
 [[nodiscard]] MmsRc ScsiCheckoutVolume(MmsCheckout& request);
+[[nodiscard]] MmsRc ScsiTakeOut(MmsCheckout& request); // the same, within the caller's activity
 [[nodiscard]] MmsRc ScsiLabelVolume(MmsLabel& request);
 void ScsiRelabelScratch(const std::string& library, const std::string& volume); // as a process
 [[nodiscard]] MmsRc ScsiAuditLibrary(MmsAudit& request);

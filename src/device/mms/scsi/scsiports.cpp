@@ -90,9 +90,9 @@ MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const s
         outMountMsgf(MMS_EE_PORT_EMPTY, request.library);
         return mmsVolumeIsNotThere;
     }
-    OpRequest asked({.what = leaving    ? OpAsk::exchangeInPort
-                             : intoPort ? OpAsk::insertIntoPort
-                                        : OpAsk::insertIntoSlot,
+    OpRequest asked({.what = !intoPort ? OpAsk::insertIntoSlot
+                             : leaving ? OpAsk::exchangeInPort
+                                       : OpAsk::insertIntoPort,
                      .deviceType = typeName(request.library),
                      .volume = volume,
                      .writes = true,
