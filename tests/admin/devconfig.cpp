@@ -85,6 +85,7 @@ TEST_F(DeviceConfig, IsEnoughWithoutTheDatabase)
     text.insert(text.find(wanted), "\\\n"); // as a person may have divided it
     text += "DEFINE PATH NORTH GONE1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=GONE DEVICE=\"FILE\" DIRECTORY=\"" +
             directories + directories + "\" ONLINE=YES\n"; // longer than a command can be
+    text += "DEFINE DEVCLASS OTHER DEVTYPE=FILE DIRECTORY=\"/gone\n";
     ASSERT_EQ(fileReplace(server.folder / "home/config", text), 0);
     server.halt();
     admInitAgent();

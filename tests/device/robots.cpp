@@ -255,6 +255,7 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
     EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
     EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}, {"VOL002L5", "Scratch", ""}}));
     EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
+    run("LABEL LIBVOLUME ROBOT VOL001L5", RC_ERROR); // else nobody could mount it until somebody puts it in
     EXPECT_TRUE(isOpen());
 }
 

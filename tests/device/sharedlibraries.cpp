@@ -230,6 +230,23 @@ TEST_F(SharedLibrary, HasFilesOfTheManager)
     EXPECT_EQ(countSound(2), 6U << 20);
 }
 
+// Its backup does not know the volume that this server has in a drive.
+TEST_F(SharedLibrary, StaysAsItIsWhenTheManagerRestoresItsDatabase)
+{
+    EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
+    definePool();
+    EXPECT_EQ(store(1, 1 << 20), bfOk);
+    const std::string drive = manager.driveOf("VOL001");
+    EXPECT_NE(drive, "");
+    manager.stop();
+    manager.program.prepare("RESTORE DB TODATE=TODAY");
+    EXPECT_EQ(manager.driveOf("VOL001"), drive);
+    manager.start();
+    EXPECT_EQ(manager.run("update libvolume robot vol001 status=private owner=manager").rc, RC_INVALIDUSE);
+    EXPECT_EQ(countSound(1), 1U << 20);
+    EXPECT_EQ(manager.owners(), "VOL000=MANAGER VOL001=BRANCH ");
+}
+
 TEST_F(SharedLibrary, BringsADatabaseBack)
 {
     TestProgram near("korbserver", server.port + 4);

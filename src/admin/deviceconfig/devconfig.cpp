@@ -118,8 +118,8 @@ static bool isPassedOver(const ConfigStatement& statement, const admCmdDesc& cmd
     return cmd.tokens.size() < 3 || strUpper(cmd.tokens[2].text) != deviceClass || pvrFindDevClass(deviceClass);
 }
 
-// With their directories some lines are too long: those of classes that older servers wrote, and those of paths by
-// which other servers reach files.
+// What is wrong in the lines of other classes and of paths stops nobody. With their directories some are too long:
+// those of classes that older servers wrote, and those of paths by which other servers reach files.
 static bool isUnneeded(std::string_view text, const std::string& deviceClass)
 {
     const std::string verb = strUpper(strNextWord(text)), object = strUpper(strNextWord(text));
@@ -133,7 +133,7 @@ static bool take(const ScriptCommand& line, const std::string& file, const std::
     admCmdDesc cmd;
     cmd.text = line.text;
     const TokenRc rc = admTokenizeCommand(cmd.text, cmd.tokens);
-    if (rc == TokenRc::tooLong && isUnneeded(cmd.text, deviceClass)) return true;
+    if (rc != TokenRc::ok && isUnneeded(cmd.text, deviceClass)) return true;
     const bool isReadable = rc == TokenRc::ok && !cmd.tokens.empty();
     const ConfigStatement* const statement = isReadable ? findStatement(cmd.tokens) : nullptr;
     if (statement) cmd.name = strUpper(cmd.tokens[0].text) + " " + statement->object;

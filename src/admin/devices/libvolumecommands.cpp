@@ -139,12 +139,20 @@ static AdmRc readUpdate(admCmdDesc& cmd, Update& to)
     return RC_OK;
 }
 
+// After a restore of the database, only the server that has the volume can tell that it is its own.
+static MmsRc changeOwner(tmTxnDesc* txn, const Update& to)
+{
+    std::string recorded;
+    if (const MmsRc rc = MmsFindRemoteOwner(txn, to.volume, recorded)) return rc;
+    return recorded == " " ? mmsOwnerRefused : MmsChangeOwner(txn, to.volume, to.owner);
+}
+
 static MmsRc update(tmTxnDesc* txn, const Update& to)
 {
     if (!admCanOwnVolumes(to.owner)) return mmsBadOwner;
     if (const MmsRc rc = MmsCheckStatus(txn, to.volume, *to.status, {})) return rc;
     if (!to.owner.empty())
-        if (const MmsRc rc = MmsChangeOwner(txn, to.volume, to.owner)) return rc;
+        if (const MmsRc rc = changeOwner(txn, to)) return rc;
     if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{to.library};
     if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;

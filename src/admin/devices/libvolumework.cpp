@@ -66,6 +66,22 @@ static AdmRc begin(const admCmdDesc& cmd, const WorkPointer<Request>& work, cons
     return RC_OK;
 }
 
+static MmsRc checkIsAway(const std::string& library, const std::string& volume)
+{
+    LibVolume row{library, volume};
+    const MmsRc rc = MmsFindLibVolume(row);
+    return rc == mmsVolumeIsNotThere ? mmsOk : rc ? rc : mmsVolumeIsThere;
+}
+
+// For a volume that somebody puts in. One that is in the library stays free for those who mount it.
+static MmsRc reserveNew(const std::string& library, const std::string& volume, MmsVolumeUse use,
+                        MmsVolReservation& reservation)
+{
+    if (const MmsRc rc = checkIsAway(library, volume)) return rc;
+    if (const MmsRc rc = reservation.obtain(library, volume, use)) return rc;
+    return checkIsAway(library, volume); // it may have come in just before
+}
+
 static AdmRc tellStart(const admCmdDesc& cmd, AdmRc rc, Message<Text, Text, Int> message, const std::string& library,
                        ProcessNumber process)
 {
@@ -165,8 +181,8 @@ static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
     if (const AdmRc rc = checkOperands(cmd, request, given)) return rc;
     VolumeSelection selection;
     if (const AdmRc rc = given.volumes.read(cmd, request.volume, selection)) return rc;
-    const bool isSearch = given.search != Search::no, hasOwner = !request.owner.empty(); // for what somebody names
-    if (isSearch ? hasOwner && !selection.isGiven() : selection.isGiven())
+    const bool isForAll = given.search == Search::slots && !selection.isGiven(); // also for what nobody has put in
+    if ((isForAll && !request.owner.empty()) || (given.search == Search::no && selection.isGiven()))
         return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     const bool isCleaner = given.status == LibVolumeStatus::cleaner;
     const MmsIdentity usual = !isCleaner                   ? MmsIdentity::label
@@ -191,10 +207,7 @@ static MmsRc checkNew(const MmsCheckin& request, MmsVolReservation& reservation)
     if (!admCanOwnVolumes(request.owner)) return mmsBadOwner;
     if (request.volume.empty()) return mmsOk;
     if (const MmsRc rc = MmsCheckStatus(request.volume, request.status, request.owner)) return rc;
-    LibVolume row{request.library, request.volume};
-    const MmsRc taken = reservation.obtain(request.library, request.volume, MmsVolumeUse::checkin);
-    const MmsRc found = MmsFindLibVolume(row);
-    return found == mmsVolumeIsNotThere ? taken : found ? found : mmsVolumeIsThere;
+    return reserveNew(request.library, request.volume, MmsVolumeUse::checkin, reservation);
 }
 
 static std::string textOf(const LibraryWork<MmsCheckin>& work)
@@ -428,7 +441,7 @@ static AdmRc label(admCmdDesc& cmd)
     if (!wrong && !request.volume.empty())
         wrong = MmsIsVolumeUsed(request.volume)
                     ? mmsVolumeIsKnown
-                    : work->reservation.obtain(request.library, request.volume, MmsVolumeUse::label);
+                    : reserveNew(request.library, request.volume, MmsVolumeUse::label, work->reservation);
     if (wrong) return pvrCmdReportRc(cmd, wrong, {.library = request.library, .volume = request.volume});
     work->tells = [](const LibraryWork<MmsLabel>& of) {
         return of.request.volume.empty()

@@ -12,6 +12,7 @@
 #include "device/mms/mmsvolumes.h"
 #include "device/pvrbegun.h"
 #include "device/pvrfile.h"
+#include "kernel/strings.h"
 #include "messages/device.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
@@ -27,7 +28,7 @@ static bool isNobody(const std::string& server) { return !isThisServer(server) &
 static bool isNewNameOf(const std::string& before, const std::string& server)
 {
     const auto was = serverDirectory.find(before), is = serverDirectory.find(server);
-    return was && is && was->highAddress == is->highAddress && was->lowAddress == is->lowAddress;
+    return was && is && strUpper(was->highAddress) == strUpper(is->highAddress) && was->lowAddress == is->lowAddress;
 }
 
 static bool isShared(const std::string& library)

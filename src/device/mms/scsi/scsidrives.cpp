@@ -1,6 +1,9 @@
 // The drives of SCSI libraries, and which volume is in one. Before a cartridge leaves its slot, the volume's row says
 // where it goes; so what a crash has left in a drive is known when the library is used again.
+#include <cerrno>
+
 #include "device/mms/scsi/scsilibrary.h"
+#include "device/scsi/scsidevice.h"
 #include "kernel/bytes.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
@@ -212,6 +215,13 @@ static MmsRc endOldUses(const std::string& library)
     return mmsOk;
 }
 
+// A start mode does not know which drives its clients have, and cannot ask for them.
+static bool isClients(const MmsDrive& drive)
+{
+    const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
+    return !mmsHasTables() && library && library->isShared.value_or(0) && scsiTestDrive(drive.device()) == EBUSY;
+}
+
 MmsRc ScsiPrepareLibrary(const std::string& library)
 {
     ScsiElements elements;
@@ -222,6 +232,10 @@ MmsRc ScsiPrepareLibrary(const std::string& library)
         MmsDrive drive;
         if (drive.acquire(library, view.drive->name)) {
             outMsgf(MMS_DRIVE_UNINITIALIZED, view.drive->name, library);
+            continue;
+        }
+        if (isClients(drive)) {
+            drive.giveUp(true);
             continue;
         }
         drive.liftReservation();
