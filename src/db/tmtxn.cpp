@@ -30,6 +30,11 @@ bool tmIsUnwanted()
     return tmUsers.isAbandoned && tmUsers.isAbandoned();
 }
 
+static thread_local int steps = 0;
+TmStep::TmStep() { steps++; }
+TmStep::~TmStep() { steps--; }
+bool tmCanLeave() { return !steps && tmIsUnwanted(); }
+
 void tmInit(tmRemote* remote)
 {
     TMV = std::make_unique<TmGlobals>(remote);

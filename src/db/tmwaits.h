@@ -24,5 +24,16 @@ struct TmUsers { // said before the start; all is called without a mutex
 void tmSetUsers(const TmUsers& users);
 bool tmIsUnwanted(); // whoever waits asks this now and then, without a mutex: the calling thread's work has to end
 
+// While one lives, the calling thread finishes a step that must not stay half done, such as the way of a cartridge.
+class TmStep
+{
+public:
+    TmStep();
+    ~TmStep();
+    TmStep(const TmStep&) = delete;
+    TmStep& operator=(const TmStep&) = delete;
+};
+bool tmCanLeave(); // it is unwanted, and in no such step
+
 bool tmIsInTheWay(const tmTxnDesc* txn); // keeps the recovery log from being emptied, so that its end will abort it
 std::vector<ThreadContext> tmOwnersInTheWay(); // the sessions and processes that have such transactions open

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <string_view>
 
+#include "db/tmwaits.h"
 #include "device/blame.h"
 #include "device/mms/mms.h"
 #include "messages/device.h"
@@ -94,6 +95,7 @@ static void tellOperators(const std::string& device, const std::string& volume, 
 PvrRc pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
                        const DeviceError& error)
 {
+    if (error.systemError && tmIsUnwanted()) return pvrUnreachable; // nobody may have waited for its answer
     tellOperators(device, volume, operation, code, error);
     if (isOfMedium(code)) return pvrIoError;
     if (isOfRequest(code)) return pvrUnreachable;

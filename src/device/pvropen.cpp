@@ -6,6 +6,7 @@
 #include <list>
 #include <map>
 
+#include "db/tmwaits.h"
 #include "device/blame.h"
 #include "device/mms/mmsmounted.h"
 #include "kernel/options.h"
@@ -69,7 +70,7 @@ PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& d
     }
     if (!rc) return pvrOk;
     drive = nullptr;
-    return rc == mmsNoFreeDrive ? pvrNoMountPoint : tellDenied(mount.volume, rc);
+    return rc == mmsNoFreeDrive ? pvrNoMountPoint : tellDenied(mount.volume, tmIsUnwanted() ? mmsCancelled : rc);
 }
 
 PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t, const char* ending, std::string& name, PvrBegun&)

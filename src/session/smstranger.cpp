@@ -24,6 +24,11 @@ struct Period {
     bool isCrowdTold = false;
 };
 
+struct Crowd { // from one network
+    int size = 0;
+    std::map<std::string, int> sizeFrom; // by address
+};
+
 struct Known { // an address from which somebody has signed on
     int strangers = 0;
     std::uint64_t welcomedNs = 0; // the last one
@@ -54,9 +59,9 @@ private:
 } // namespace
 
 static pkMutex mutex{"&strangers->mutex"};
-static int strangers GUARDED_BY(mutex) = 0;                        // of the crowd: who has no place of his own
-static std::map<std::string, int> strangersFrom GUARDED_BY(mutex); // by network
-static std::map<ThreadIndex, std::string> networks GUARDED_BY(mutex);
+static int strangers GUARDED_BY(mutex) = 0;                   // of all crowds: who has no place of his own
+static std::map<std::string, Crowd> crowds GUARDED_BY(mutex); // by network
+static std::map<ThreadIndex, std::string> addresses GUARDED_BY(mutex);
 static std::map<std::string, Known> knownAddresses GUARDED_BY(mutex);
 static Period period GUARDED_BY(mutex);
 static thread_local std::string lastMet; // the address, by an accepting thread
@@ -74,15 +79,20 @@ Stranger::Stranger(std::string from) : address(std::move(from)), network(socketN
 {
     const Locked locked(mutex);
     hasOwnPlace = hasPlaceLeft(address);
-    (hasOwnPlace ? knownAddresses[address].strangers : strangersFrom[network])++;
-    strangers += !hasOwnPlace;
+    if (hasOwnPlace) {
+        knownAddresses[address].strangers++;
+        return;
+    }
+    strangers++;
+    crowds[network].size++;
+    crowds[network].sizeFrom[address]++;
 }
 
 void Stranger::begin()
 {
     const Locked locked(mutex);
     thread = pkGetThreadIndex();
-    if (!hasOwnPlace) networks[thread] = network;
+    if (!hasOwnPlace) addresses[thread] = address;
 }
 
 void Stranger::leave() REQUIRES(mutex)
@@ -92,9 +102,10 @@ void Stranger::leave() REQUIRES(mutex)
         return;
     }
     strangers--;
-    networks.erase(thread);
-    const auto from = strangersFrom.find(network);
-    if (--from->second == 0) strangersFrom.erase(from);
+    addresses.erase(thread);
+    Crowd& crowd = crowds[network];
+    if (--crowd.sizeFrom[address] == 0) crowd.sizeFrom.erase(address);
+    if (--crowd.size == 0) crowds.erase(network);
 }
 
 Stranger::~Stranger()
@@ -139,16 +150,19 @@ static void forgetTold(const std::string& network) REQUIRES(mutex)
     if (--told->second == 0) period.toldOfNetwork.erase(told);
 }
 
-// The one that has been silent for longest is forgotten when there are too many.
+// The one that has been silent for longest is forgotten when there are too many, but none that has strangers.
 static void noteKnown(const std::string& address) REQUIRES(mutex)
 {
     constexpr std::size_t most = 1000;
-    if (knownAddresses.size() >= most && !knownAddresses.contains(address))
-        knownAddresses.erase(
+    if (knownAddresses.size() >= most && !knownAddresses.contains(address)) {
+        const auto least =
             std::min_element(knownAddresses.begin(), knownAddresses.end(), [](const auto& one, const auto& other) {
                 return std::pair(one.second.strangers, one.second.welcomedNs) <
                        std::pair(other.second.strangers, other.second.welcomedNs);
-            }));
+            });
+        if (least->second.strangers) return;
+        knownAddresses.erase(least);
+    }
     knownAddresses[address].welcomedNs = clockMonotonicNs();
 }
 
@@ -212,20 +226,32 @@ static bool keepsServerWaiting(const SESSDESC& sess)
     return isWaiting && !sess.isSignedOn && !sess.isOutbound && !smHasEnded(sess);
 }
 
-static int countFrom(const std::string& network) REQUIRES(mutex)
+using CrowdSize = std::pair<int, int>; // from a network, and from one address there
+
+static CrowdSize crowdAt(const std::string& address) REQUIRES(mutex)
 {
-    const auto from = strangersFrom.find(network);
-    return from == strangersFrom.end() ? 0 : from->second;
+    const auto crowd = crowds.find(socketNetworkOf(address));
+    if (crowd == crowds.end()) return {};
+    const auto from = crowd->second.sizeFrom.find(address);
+    return {crowd->second.size, from == crowd->second.sizeFrom.end() ? 0 : from->second};
 }
 
-static bool isInCrowd(const SESSDESC& sess, int size)
+static CrowdSize largestCrowd() REQUIRES(mutex)
+{
+    CrowdSize largest{};
+    for (const auto& [network, crowd] : crowds)
+        for (const auto& [address, size] : crowd.sizeFrom) largest = std::max(largest, CrowdSize(crowd.size, size));
+    return largest;
+}
+
+static bool isInCrowd(const SESSDESC& sess, const CrowdSize& size)
 {
     const Locked locked(mutex);
-    const auto network = networks.find(sess.threadIndex);
-    return network != networks.end() && countFrom(network->second) >= size;
+    const auto address = addresses.find(sess.threadIndex);
+    return address != addresses.end() && crowdAt(address->second) >= size;
 }
 
-static void sendOldestAway(int most)
+static void sendOldestAway(const CrowdSize& most)
 {
     for (const Session& sess : smSessions()) // in the order in which they came
         if (keepsServerWaiting(*sess) && isInCrowd(*sess, most))
@@ -234,25 +260,24 @@ static void sendOldestAway(int most)
 
 void smMeetStranger(const std::string& address) { lastMet = address; }
 
-// How many come from where most do, which loses one for the stranger whom this thread has just met; 0: he is sent away
-// himself. Where most come from, those who come back at once would keep the server busy with exchanging them.
-static int whoMakesRoom() REQUIRES(mutex)
+// The crowd that loses one for the stranger whom this thread has just met; none: he is sent away himself. Where most
+// come from, those who come back at once would keep the server busy with exchanging them.
+static CrowdSize whoMakesRoom() REQUIRES(mutex)
 {
     constexpr std::uint64_t restNs = 1'000'000;
     static std::uint64_t lastExchangeNs = 0;
-    const auto most = std::max_element(strangersFrom.begin(), strangersFrom.end(),
-                                       [](const auto& one, const auto& other) { return one.second < other.second; });
-    if (strangers >= 2 * mostStrangers) return 0; // those who were sent away take a moment to go
-    if (countFrom(socketNetworkOf(lastMet)) < most->second) return most->second;
+    if (strangers >= 2 * mostStrangers) return {}; // those who were sent away take a moment to go
+    const CrowdSize most = largestCrowd();
+    if (crowdAt(lastMet) < most) return most;
     const std::uint64_t now = clockMonotonicNs();
-    if (now < lastExchangeNs + restNs) return 0;
+    if (now < lastExchangeNs + restNs) return {};
     lastExchangeNs = now;
-    return most->second;
+    return most;
 }
 
 bool smHasRoomForStranger()
 {
-    int most;
+    CrowdSize most;
     bool isCrowdTold;
     {
         const Locked locked(mutex);
@@ -261,6 +286,6 @@ bool smHasRoomForStranger()
         isCrowdTold = std::exchange(period.isCrowdTold, true);
     }
     if (!isCrowdTold) outMsgf(SESS_TOO_MANY_STRANGERS, mostStrangers);
-    if (most) sendOldestAway(most);
-    return most != 0;
+    if (most.first) sendOldestAway(most);
+    return most.first != 0;
 }

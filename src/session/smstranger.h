@@ -12,8 +12,8 @@
 // ---- Their number --------------------------------------------------------------------------------------------------
 
 // Asked by whoever accepts connections, about the one whom he has just met. When there are too many, the network that
-// has the most loses its oldest one, or is sent away at once when it comes back all the time: nobody else waits for
-// that. An address from which somebody has signed on keeps a few places of its own.
+// has the most loses one, there the address that has the most; or that is sent away at once when it comes back all the
+// time: nobody else waits for that. An address from which somebody has signed on keeps a few places of its own.
 bool smHasRoomForStranger();
 
 // What the thread of an accepted connection runs. Its peer counts as a stranger from now on, until it has signed on or

@@ -451,3 +451,23 @@ TEST_F(NodeImages, NeedNoFileServerThatStandsStill)
     EXPECT_TRUE(server.says(MMS_VOLUME_DISMOUNTED));
     run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=NO WAIT=YES");
 }
+
+TEST_F(NodeImages, LeaveNoCartridgeInADriveWhenTheirLibraryIsSlow)
+{
+    useTapes();
+    AdminClient jim(server.connect(), asAdmin("JOE"), "joes");
+    const std::string session = run("SELECT MAX(SESSION_ID) FROM SESSIONS").rows.at(0).at(0);
+    pointHold("filer.label");
+    run("AUDIT LIBRARY robot CHECKLABEL=YES");
+    ASSERT_TRUE(pointAwait("filer.label"));
+    pointHold("filer.changer");
+    pointRelease("filer.label");
+    ASSERT_TRUE(pointAwait("filer.changer")); // on the way back
+    ASSERT_TRUE(jim.give("SHOW SLOTS robot"));
+    run("CANCEL PROCESS " + run("QUERY PROCESS").rows.at(0).at(0));
+    run("CANCEL SESSION " + session);
+    EXPECT_TRUE(untilTrue([&] { return run("SELECT SESSION_ID FROM SESSIONS").rows.size() == 1; }));
+    pointsForget();
+    EXPECT_TRUE(untilTrue([this] { return joe->run("QUERY PROCESS").rc == RC_NOTFOUND; }));
+    EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
+}

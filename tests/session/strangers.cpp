@@ -101,6 +101,21 @@ TEST_F(LiveServer, ACrowdFromManyAddressesKeepsOutNobodyWhoWasThereBefore)
     EXPECT_TRUE(TestClient(server.connect()).enter({.name = "ANN"}, "secret"));
 }
 
+TEST_F(LiveServer, ACrowdFromOneMachineKeepsOutNoneOfItsNeighbours)
+{
+    const auto hasRoomFor = [](const char* address) {
+        smMeetStranger(address);
+        return smHasRoomForStranger();
+    };
+    std::vector<std::function<int()>> crowd(500);
+    smMeetStranger("2001:db8::1");
+    for (std::function<int()>& one : crowd) one = smAsStranger({});
+    for (int i = 0; i < 20; i++) {
+        (void)hasRoomFor("2001:db8::1");
+        EXPECT_TRUE(hasRoomFor("2001:db8::2"));
+    }
+}
+
 // Those that were left out so far, which is told in the end.
 static int leftOut(TestServer& server)
 {

@@ -785,6 +785,7 @@ NdmpError Session::run(ScsiLink* device, Arguments& in, XdrWriter& out)
     (void)in.number();
     std::vector<std::byte> answer(std::min<std::uint32_t>(in.number(), 1 << 20));
     const std::string_view cdb = in.text(), sent = in.text();
+    if (cdb.starts_with('\x08')) (void)POINT("filer.label"); // is being read
     if (!device) return NdmpError::deviceNotOpen;
     ScsiReply reply;
     ScsiCommand command{.cdb = std::as_bytes(std::span(cdb))};

@@ -43,6 +43,7 @@ inline bool mmsIsFile(const Drive& drive) // needs no path
 // What the drive answers when somebody tries to use it: 0, EBUSY while another system has it, or the system's error
 // number. False: another one is to be taken.
 bool mmsNoteAnswer(const Drive& drive, int error);
+void mmsLookLater(const Drive& drive); // whether what it holds can leave it
 // A thread that asks those that rest.
 [[nodiscard]] int mmsStartWatch(); // 0, or not after a message
 void mmsHaltWatch();

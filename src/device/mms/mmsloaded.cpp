@@ -1,5 +1,6 @@
 #include "device/mms/mmsloaded.h"
 
+#include "db/tmwaits.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
@@ -39,6 +40,7 @@ static MmsRc checkLabel(const MmsLoaded& one, const PvrTypeRow& type)
     std::string label;
     const PvrRc rc = type.readLabel(one.drive.device(), label);
     if (!rc && label == one.volume) return mmsOk;
+    if (rc && tmIsUnwanted()) return mmsCancelled;
     const bool isRead = !rc || rc == pvrBlank || rc == pvrWrongBlock;
     if (isRead && mayLabel(one, type, rc == pvrBlank)) return autoLabel(one, type, label);
     if (rc)
@@ -94,9 +96,10 @@ static MmsRc check(const MmsLoaded& one)
     return mmsTold;
 }
 
-// While the drive may be to blame, nothing is known of the volume.
+// While the drive may be to blame, or questions were given up, nothing is known of the volume.
 MmsRc MmsCheckLoaded(const MmsLoaded& one)
 {
     const MmsRc rc = check(one);
+    if (rc && tmIsUnwanted()) return mmsCancelled;
     return rc == mmsTold && !one.drive.works() ? mmsDriveAway : rc;
 }

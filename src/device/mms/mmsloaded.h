@@ -20,5 +20,5 @@ struct MmsLoaded {
 // Whether the mount's class takes the medium in the drive, or what has been made of it for this volume.
 bool MmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume);
 // The drive is ready. A new volume gets its label, where the library's AUTOLABEL says so. After messages: mmsTold: this
-// volume cannot be used, but others can; mmsDriveAway: it was not the volume's fault.
+// volume cannot be used, but others can; mmsDriveAway: it was not the volume's fault; mmsCancelled.
 [[nodiscard]] MmsRc MmsCheckLoaded(const MmsLoaded& one);

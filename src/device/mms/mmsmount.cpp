@@ -44,10 +44,10 @@ static MmsRc load(Mounting& one)
 {
     if (const MmsRc rc = one.robot->load(one.drive, one.volume)) return rc;
     one.drive.tell(DriveState::loaded, one.volume);
-    const MmsRc rc = MmsWaitDriveReady(one.drive)
-                         ? mmsFailed
-                         : MmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch, one.hadLabel,
-                                           [&one] { return one.robot->isNamed(one.drive, one.volume); }});
+    MmsRc rc = MmsWaitDriveReady(one.drive);
+    if (!rc)
+        rc = MmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch, one.hadLabel,
+                             [&one] { return one.robot->isNamed(one.drive, one.volume); }});
     if (rc) moveBack(one);
     return rc;
 }
@@ -163,7 +163,10 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
         if (rc) continue;
         one.volume = row.name;
         one.mount.mediaType = row.mediaType;
-        if (!MmsIsVolumeUsed(row.name)) return mmsOk;
+        if (!MmsIsVolumeUsed(row.name)) {
+            one.robot->fetchBack(row);
+            return mmsOk;
+        }
         reservation.release();
     }
     return mmsTold;
@@ -176,13 +179,14 @@ static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
         MmsRc rc = begin(one, MmsMakePrivate);
         if (!rc) rc = load(one);
         if (!rc) return mmsOk;
+        if (one.isStuck && rc == mmsCancelled) (void)MmsUpdateInvEntry(one.library.name, one.volume, MmsMakeScratch);
         if (one.isStuck) return mmsFailed;
         const bool isUnusable = rc == mmsTold;
         end(one, [&](LibVolume& row) {
             MmsMakeScratch(row);
             if (isUnusable) row.status = LibVolumeStatus::inPrivate;
         });
-        if (rc == mmsDriveAway) return rc;
+        if (rc == mmsDriveAway || rc == mmsCancelled) return rc;
         reservation.release();
         outMountMsgf(isUnusable ? MMS_SCRATCH_VOL_NOW_PRIVATE : MMS_SCRATCH_VOL_MOUNT_FAILED, one.volume);
         if (!isUnusable) return mmsFailed;
@@ -197,9 +201,7 @@ static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
 {
     for (;;) {
         if (const MmsRc rc = drive.acquire(mount)) return rc;
-        const MmsRc rc = robot.prepare(drive);
-        if (!rc || rc == mmsCancelled) return rc;
-        if (rc != mmsDriveAway) drive.giveUp(); // else it is tried only once
+        if (const MmsRc rc = MmsPrepareDrive(drive, robot); rc != mmsDriveAway) return rc;
     }
 }
 
@@ -213,7 +215,8 @@ static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
         if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot)) return rc;
         const MmsRc rc = one.isScratch ? mountScratch(one, reservation) : mountPrivate(one);
         if (!rc) return mmsOk;
-        if (one.drive) outMountMsgf(MOUNT_NOTCOMPLETE_DRIVE, one.type.name, one.volume, one.driveName());
+        if (one.drive && rc != mmsCancelled)
+            outMountMsgf(MOUNT_NOTCOMPLETE_DRIVE, one.type.name, one.volume, one.driveName());
         const bool wasTried = one.drive && !tried.emplace(one.volume, one.driveName()).second;
         rc == mmsDriveAway ? one.drive.giveUp() : one.drive.release();
         if (rc != mmsDriveAway || one.isStuck || wasTried) return rc;

@@ -49,8 +49,8 @@ class MmsRobot // for one drive and what goes there
 {
 public:
     virtual ~MmsRobot() = default;
-    // The drive is empty then, and fit for use. mmsCancelled; mmsDriveAway: another one is to be taken this time; else
-    // it does not work. After messages.
+    // The drive is empty then, and fit for use. mmsDriveAway: another one is to be taken this time; else it does not
+    // work. After messages.
     [[nodiscard]] virtual MmsRc prepare(MmsDrive& drive) = 0;
     // Into the prepared drive. After messages: mmsTold: this volume cannot be used, but others can; mmsFailed.
     [[nodiscard]] virtual MmsRc load(MmsDrive& drive, const std::string& volume) = 0;
@@ -82,7 +82,9 @@ void MmsGiveUpVolume(const std::string& library, const std::string& volume); // 
 
 // ---- Drives for work of the library --------------------------------------------------------------------------------
 
-// Prepared. mmsNoFreeDrive after a message.
+// The drive that was chosen. mmsDriveAway: the next one is to be tried; mmsCancelled: it is free again.
+[[nodiscard]] MmsRc MmsPrepareDrive(MmsDrive& drive, MmsRobot& robot);
+// Prepared. mmsCancelled; mmsNoFreeDrive after a message.
 [[nodiscard]] MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
                                    std::optional<std::uint32_t> mediaType = {}, bool writes = false,
                                    DeviceType type = DeviceType::none);

@@ -97,6 +97,7 @@ MmsRc MmsWaitDriveReady(const MmsDrive& drive)
         if (device && !device->testReady()) return mmsOk;
         if (device && device->error().code == compCleaner) break;
     } while (clockMonotonicNs() < end && !tmIsUnwanted() && !pkDelayThread(pauseMs));
+    if (tmIsUnwanted()) return mmsCancelled;
     const Drive& definition = drive.definition();
     if (device)
         outMountMsgf(MMS_DRIVE_TIME_OUT, definition.name, definition.library);
@@ -112,15 +113,23 @@ MmsRc MmsTurnVolume(const MmsDrive& drive)
     return rc ? rc : MmsWaitDriveReady(drive);
 }
 
+MmsRc MmsPrepareDrive(MmsDrive& drive, MmsRobot& robot)
+{
+    const MmsRc rc = robot.prepare(drive);
+    if (!rc) return mmsOk;
+    if (tmIsUnwanted()) { // so that the drive may be fine
+        drive.release();
+        return mmsCancelled;
+    }
+    if (rc != mmsDriveAway) drive.giveUp(); // else it is tried only once
+    return mmsDriveAway;
+}
+
 MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
                      std::optional<std::uint32_t> mediaType, bool writes, DeviceType type)
 {
-    while (!drive.borrow(library, mediaType, writes, type)) {
-        const MmsRc rc = robot.prepare(drive);
-        if (rc == mmsCancelled) drive.release();
-        if (!rc || rc == mmsCancelled) return rc;
-        if (rc != mmsDriveAway) drive.giveUp(); // else it is tried only once
-    }
+    while (!drive.borrow(library, mediaType, writes, type))
+        if (const MmsRc rc = MmsPrepareDrive(drive, robot); rc != mmsDriveAway) return rc;
     outMsgf(MMS_NO_DRIVES_AVAILABLE, library);
     return mmsNoFreeDrive;
 }

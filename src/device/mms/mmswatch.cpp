@@ -6,6 +6,7 @@
 #include "command/admadmin.h"
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
+#include "device/mms/mmsrobot.h"
 #include "kernel/options.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -111,6 +112,24 @@ bool mmsNoteAnswer(const Drive& drive, int error)
     return !error;
 }
 
+void mmsLookLater(const Drive& drive)
+{
+    const Locked locked(mmsMutex);
+    MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
+    if (slot) slot->looksAgainNs = clockMonotonicNs() + pauseNs();
+    mmsChanged.broadcast();
+}
+
+// What could not leave it in time, such as a tape that was winding.
+static void putAway(const Drive& drive)
+{
+    DriveView view;
+    if (!MmsFindDriveDesc(drive.library, drive.name, view) || view.isInUse) return;
+    LibVolume left{drive.library, view.volume};
+    const std::unique_ptr<MmsRobot> robot = MmsRobotOf(drive.library);
+    if (robot && !MmsFindLibVolume(left)) robot->fetchBack(left);
+}
+
 // Who uses it meanwhile will know.
 static void look(const Drive& drive)
 {
@@ -118,7 +137,7 @@ static void look(const Drive& drive)
     const MmsRc rc = used.acquire(drive.library, drive.name);
     const int error = rc ? 0 : scsiTestDrive(used.device());
     used.release();
-    if (!rc) (void)mmsNoteAnswer(drive, error);
+    if (!rc && mmsNoteAnswer(drive, error)) putAway(drive);
     const Locked locked(mmsMutex);
     MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
     if (!slot) return;

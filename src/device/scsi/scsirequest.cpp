@@ -99,7 +99,8 @@ int ScsiUnit::open(const std::string& device, int type, bool waits)
         const int error = openOnce(type);
         TRACE(PVRVOL, "Attempted to open device %s, %d time(s), rc = %d.", name.c_str(), tries, error);
         if (!error) break;
-        if (error != EBUSY || !waits || clockMonotonicNs() > end || tmIsUnwanted()) return error;
+        const bool isEnough = type == scsiChanger ? tmCanLeave() : tmIsUnwanted(); // a cartridge can stay in a drive
+        if (error != EBUSY || !waits || clockMonotonicNs() > end || isEnough) return error;
         threadSleep(pauseMs);
     }
     std::array<std::byte, 255> page{};

@@ -5,6 +5,7 @@
 #include "db/tmwaits.h"
 #include "nas/ndmp/ndmpconnection.h"
 #include "output/trace.h"
+#include "platform/clock.h"
 
 static constexpr std::string_view mark = "//";
 
@@ -82,7 +83,8 @@ int FilerDevice::open(const DataMover& mover, const std::string& device)
                           : session.connection().call(NdmpMessage::scsiOpen, XdrWriter().text(device)));
 }
 
-// A question to a changer can be given up. What moves a cartridge cannot, nor can a question on its way back.
+// A question can be given up, but none on a cartridge's way. The file server may keep the device until it has answered,
+// so that whoever opens it next finds it busy: a tape, which has to leave its drive then, has some time for its answer.
 int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
 {
     enum : std::uint32_t { noData = 0, dataIn = 1, dataOut = 2 }; // fixed: sent
@@ -99,10 +101,11 @@ int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
     NdmpReply answer;
     NdmpConnection& peer = session.connection();
     const NdmpMessage message = isTape ? NdmpMessage::tapeExecuteCdb : NdmpMessage::scsiExecuteCdb;
-    const bool canEnd = !isTape && !command.in.empty() && !tmIsUnwanted();
-    peer.goesOn = [canEnd] { return !canEnd || !tmIsUnwanted(); };
+    const bool isQuestion = !isTape || !command.in.empty(); // what else a changer is told, belongs to a step
+    const std::uint64_t leavesAtNs = clockMonotonicNs() + (isTape ? graceSeconds * std::uint64_t{1'000'000'000} : 0);
+    peer.goesOn = [=] { return !isQuestion || !tmCanLeave() || clockMonotonicNs() < leavesAtNs; };
     const NdmpRc rc = peer.call(message, request, answer, command.seconds + graceSeconds);
-    if (rc == ndmpCancelled) peer.close(); // whoever comes next does not wait for its answer
+    if (rc == ndmpCancelled) peer.close(); // nobody takes its answer for that to another question
     if (rc) return errorOf(rc);
     reply.status = static_cast<std::uint8_t>(answer.body.number());
     reply.bytes = std::min<std::size_t>(answer.body.number(), command.out.size());

@@ -35,7 +35,7 @@ public:
     ScsiChanger(const ScsiChanger&) = delete;
     ScsiChanger& operator=(const ScsiChanger&) = delete;
 
-    MmsRc open(bool moves); // after a message when it fails, or mmsCancelled
+    MmsRc open(); // after a message when it fails, or mmsCancelled
     // Until it succeeds or nothing more can be tried; the completion code.
     template <typename Request> int run(Request request);
     void report(const char* request, int code) const;
@@ -45,7 +45,7 @@ public:
     const std::string library;
 
 private:
-    bool awaitTurn(bool moves);
+    bool awaitTurn();
     MmsRc openDevice(const std::string& devices);
     int openAny(std::string_view devices);
     bool isDefinedOne() const;
@@ -57,23 +57,22 @@ private:
 };
 } // namespace
 
-// Who only asks can be sent away meanwhile, but not who brings a cartridge back, or wants to know where to.
-bool ScsiChanger::awaitTurn(bool moves)
+// Who only asks can be sent away meanwhile, but not who moves a cartridge, or wants to know where to bring it back.
+bool ScsiChanger::awaitTurn()
 {
     static constexpr std::uint32_t lookAgainMs = 500;
-    const bool canLeave = !moves && !tmIsUnwanted();
     const Locked lock(mutex);
     while (!changersInUse.insert(library).second) {
         (void)changed.waitFor(mutex, lookAgainMs);
         const Unlocked unlocked(mutex);
-        if (canLeave && tmIsUnwanted()) return false;
+        if (tmCanLeave()) return false;
     }
     return isMine = true;
 }
 
-MmsRc ScsiChanger::open(bool moves)
+MmsRc ScsiChanger::open()
 {
-    if (!awaitTurn(moves)) return mmsCancelled;
+    if (!awaitTurn()) return mmsCancelled;
     const MmsPaths* const paths = mmsPaths();
     if (!paths || paths->take(library, {}, device, path)) {
         outMountMsgf(MMS_LIB_PATH_UNAVAILABLE, library);
@@ -100,7 +99,9 @@ MmsRc ScsiChanger::openDevice(const std::string& devices)
     static constexpr int most = 4;
     static constexpr std::uint32_t pauseMs = 5000;
     int error = openAny(devices);
-    for (int i = 1; error == EBUSY && i < most && !pkDelayThread(pauseMs); i++) error = openAny(devices);
+    for (int i = 1; error == EBUSY && i < most && !tmCanLeave() && !pkDelayThread(pauseMs); i++)
+        error = openAny(devices);
+    if (error && tmCanLeave()) return mmsCancelled;
     if (error) outMountMsgf(MMS_LIB_OPEN_ERR, device, error);
     if (error) return mmsLibraryIoError;
     if (isDefinedOne()) return mmsOk;
@@ -183,15 +184,17 @@ void ScsiChanger::report(const char* request, int code) const
 MmsRc ScsiElements::read(const std::string& library, Anew barcodes)
 {
     ScsiChanger changer(library);
-    if (const MmsRc rc = changer.open(false)) return rc;
+    if (const MmsRc rc = changer.open()) return rc;
     int code = compOk;
     if (barcodes == Anew::ports) code = changer.run([](Changer& one) { return one.auditPorts(); });
     if (barcodes == Anew::all || code == compIllegalRequest)
         code = changer.run([](Changer& one) { return one.audit(); });
+    if (code && tmCanLeave()) return mmsCancelled;
     if (code) changer.report("AUDIT", code); // what it knows without that may do
     code = changer.run([this](Changer& one) { return one.elements(all); });
+    if (code && tmCanLeave()) return mmsCancelled;
     if (code) changer.report("INVENTORY", code);
-    if (code) return tmIsUnwanted() ? mmsCancelled : mmsLibraryIoError;
+    if (code) return mmsLibraryIoError;
     const std::size_t slots = of(ElementKind::slot).size(), drives = of(ElementKind::drive).size();
     if (slots && drives) return mmsOk;
     outMountMsgf(MMS_LIB_CONFIG_WRONG, library, static_cast<int>(drives), static_cast<int>(slots));
@@ -264,8 +267,9 @@ static int retrieve(ScsiChanger& changer, std::uint16_t from, std::uint16_t to, 
 int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to, const MmsDrive* drive,
                    bool isQuiet, bool turns)
 {
+    const TmStep step;
     ScsiChanger changer(library);
-    if (changer.open(true)) return compNoSense;
+    if (changer.open()) return compNoSense;
     const auto move = [&](Changer& one) { return one.move(from, to, turns); };
     int code = changer.run(move);
     if (code == compNotEjected && drive) {
@@ -290,8 +294,9 @@ void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::u
 void ScsiPorts::open(bool areToBe)
 {
     if (std::exchange(areOpen, areToBe) == areToBe) return;
+    const TmStep step;
     ScsiChanger changer(library);
-    if (!changer.open(true)) changer.openPorts(areToBe);
+    if (!changer.open()) changer.openPorts(areToBe);
 }
 
 // ---- Free slots ----------------------------------------------------------------------------------------------------

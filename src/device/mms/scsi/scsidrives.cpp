@@ -184,6 +184,7 @@ MmsRc ScsiVisit::begin(std::uint16_t from, const std::string& name)
 
 MmsRc ScsiVisit::end(std::uint16_t to)
 {
+    const TmStep step;
     isLoaded = false;
     MmsEndDriveUse(drive, true);
     if (ScsiMoveMedium(library, element, to, &drive)) {

@@ -1,5 +1,6 @@
 // How a SCSI library mounts a volume: its changer moves the cartridge from the slot that the volume's row names to the
 // drive's element, and back.
+#include "device/mms/mms_private.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -37,8 +38,7 @@ std::unique_ptr<MmsRobot> ScsiMakeRobot() { return std::make_unique<ScsiRobot>()
 
 MmsRc ScsiRobot::prepare(MmsDrive& drive)
 {
-    if (const MmsRc rc = ScsiEmptyDrive(drive)) return rc == mmsCancelled ? rc : mmsDriveIoError;
-    if (!ScsiFindDrive(drive, element)) return mmsDriveIoError;
+    if (ScsiEmptyDrive(drive) || !ScsiFindDrive(drive, element)) return mmsDriveIoError;
     return ScsiCleanDrive(drive, false) ? mmsDriveAway : mmsOk;
 }
 
@@ -58,6 +58,7 @@ MmsRc ScsiRobot::unload(MmsDrive& drive, const std::string& volume)
 {
     static constexpr int most = 5;
     static constexpr std::uint32_t pauseMs = 1000;
+    const TmStep step;
     const std::string& library = drive.definition().library;
     LibVolume row{library, volume};
     if (!ScsiFindDrive(drive, element) || MmsFindLibVolume(row)) return mmsFailed;
@@ -69,6 +70,7 @@ MmsRc ScsiRobot::unload(MmsDrive& drive, const std::string& volume)
         (void)pkDelayThread(pauseMs);
     }
     ScsiReportStuckVolume(volume, element, home);
+    mmsLookLater(drive.definition());
     return mmsFailed;
 }
 
