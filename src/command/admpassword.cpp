@@ -82,22 +82,21 @@ static std::string keyText(std::uint32_t seed)
 static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable_bytes(std::span(text)); }
 
 // The seed is no secret, so that a key which is slow to make would protect nothing. Older rows have such a one.
-static bool makeKey(std::uint8_t cipher, std::uint32_t seed, SecretKey& key)
+static bool makeKey(std::uint8_t cipher, const std::string& own, std::uint32_t seed, SecretKey& key)
 {
     if (cipher == byAes) return !GenCryptoKey(aes128, keyText(seed), key);
     Sha256 digest;
-    const AdmSecret own{cipher == byOwnKey ? secretOptions.passwordKey.get() : ""};
-    if (cipher == byOwnKey && own.text.empty()) return false;
-    const std::string text = own.text + keyText(seed);
+    const std::string text = own + keyText(seed);
     if (!sha256(std::as_bytes(std::span(text)), digest)) return false;
     key = SecretKey(std::span(digest).first(16));
     return true;
 }
 
-static bool cipherByAes(bool encrypt, std::uint8_t cipher, std::uint32_t seed, std::string& text)
+static bool cipherByAes(bool encrypt, std::uint8_t cipher, const std::string& own, std::uint32_t seed,
+                        std::string& text)
 {
     SecretKey key;
-    if (!makeKey(cipher, seed, key)) return false;
+    if (!makeKey(cipher, own, seed, key)) return false;
     const std::size_t size = text.size();
     if (encrypt) text.resize(aesSize(size));
     std::size_t result = 0;
@@ -118,7 +117,12 @@ static Cipher cipherFor(bool forFile)
 {
     if (!IsAesAvailable()) return byDes;
     if (forFile) return byAes;
-    return secretOptions.passwordKey.get().empty() ? byAesHash : byOwnKey;
+    return secretOptions.passwordKeys.get().empty() ? byAesHash : byOwnKey;
+}
+
+static std::vector<std::string> keysOf(std::uint8_t cipher)
+{
+    return cipher == byOwnKey ? secretOptions.passwordKeys.get() : std::vector<std::string>{""};
 }
 
 AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored, bool forFile)
@@ -130,7 +134,8 @@ AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, Stor
     AdmSecret text;
     text.text.reserve(aesSize(longestPassword)); // no copy is left behind when it grows
     text.text = password;
-    if (!(cipher == byDes ? cipherByDes(desEncrypt, seed, text.text) : cipherByAes(true, cipher, seed, text.text)))
+    if (!(cipher == byDes ? cipherByDes(desEncrypt, seed, text.text)
+                          : cipherByAes(true, cipher, keysOf(cipher).front(), seed, text.text)))
         return admInternal;
     stored = {text.text, cipher};
     return admOk;
@@ -138,13 +143,18 @@ AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, Stor
 
 AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password)
 {
-    password = stored.bytes;
-    if (password.empty()) return admOk;
-    if (stored.cipher == byDes ? cipherByDes(desDecrypt, seed, password)
-                               : cipherByAes(false, stored.cipher, seed, password))
-        return admOk;
     password.clear();
-    return admBadPassword;
+    if (stored.bytes.empty()) return admOk;
+    for (const std::string& own : keysOf(stored.cipher)) {
+        AdmSecret text{stored.bytes};
+        if (!(stored.cipher == byDes ? cipherByDes(desDecrypt, seed, text.text)
+                                     : cipherByAes(false, stored.cipher, own, seed, text.text)))
+            continue;
+        const bool isSure = strIsValidName(text.text); // a wrong key gives seldom anything, and never that
+        if (isSure || password.empty()) password = text.text;
+        if (isSure) break;
+    }
+    return password.empty() ? admBadPassword : admOk;
 }
 
 AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored)
@@ -178,73 +188,57 @@ std::uint32_t admNameSum(std::string_view name)
     return sum;
 }
 
-// ---- The key -------------------------------------------------------------------------------------------------------
+// ---- The keys ------------------------------------------------------------------------------------------------------
+
+static void keepKeys()
+{
+    const std::string file = psInInstance(passwordKeyFile);
+    const std::vector<std::string> keys = secretOptions.passwordKeys.get();
+    std::vector<std::string> kept;
+    AdmSecret text;
+    if (fileExists(file) && optReadKeys(file, "", kept)) return;
+    if (kept.size() == keys.size()) return; // all of them are in the list
+    for (const std::string& key : keys) text.text += key + "\n";
+    const int error = fileReplace(file, text.text);
+    error ? outMsgf(START_FILE_ERROR, file, fileErrorText(error)) : outMsgf(PASSWORD_KEY_FOUND, file);
+}
+
+namespace
+{
+struct PasswordCount {
+    int readable = 0, lost = 0;
+    template <typename Row> void add(tmTxnDesc* txn, const Table<Row>& table);
+};
+} // namespace
 
 template <typename Row> static std::uint32_t seedOf(const Row& row) { return row.id; }
 static std::uint32_t seedOf(const ServerConnect& server) { return admNameSum(server.name); }
 
-template <typename Row> static bool opensOne(tmTxnDesc* txn, const Table<Row>& table, bool& isNeeded)
+template <typename Row> void PasswordCount::add(tmTxnDesc* txn, const Table<Row>& table)
 {
     int rc; // what cannot be read ends the start by itself
     for (const Row& row : table.scan(txn, rc)) {
-        if (row.cipher != byOwnKey || row.password.empty()) continue;
-        isNeeded = true;
         AdmSecret password;
-        if (!AdmDecryptPassword({row.password, row.cipher}, seedOf(row), password.text) &&
-            strIsValidName(password.text))
-            return true;
-    }
-    return false;
-}
-
-// Takes it. No file tells whose key it has: the passwords do.
-static bool fits(const std::string& key)
-{
-    const tmTxn txn(HERE);
-    bool isNeeded = false;
-    secretOptions.passwordKey.set(key);
-    return !txn || opensOne(txn, administrators, isNeeded) || opensOne(txn, nodes, isNeeded) ||
-           opensOne(txn, serverConnects, isNeeded) || !isNeeded;
-}
-
-static void addKeys(const std::string& file, std::string_view before, std::vector<std::string>& keys)
-{
-    AdmSecret content;
-    if (fileReadAll(psInInstance(file), content.text)) return;
-    std::string_view rest = content.text;
-    while (!rest.empty()) {
-        const std::string_view line = rest.substr(0, rest.find('\n'));
-        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-        if (strUpper(line.substr(0, before.size())) == before) keys.emplace_back(strTrim(line.substr(before.size())));
+        if (row.password.empty()) continue;
+        const bool isRead = !AdmDecryptPassword({row.password, row.cipher}, seedOf(row), password.text) &&
+                            (row.cipher != byOwnKey || strIsValidName(password.text));
+        (isRead ? readable : lost)++;
     }
 }
 
-int admKeepPasswordKey(const std::string& key)
+bool admCheckPasswordKeys()
 {
-    const std::string file = psInInstance(passwordKeyFile);
-    AdmSecret others; // stay behind it: somebody may go back to their database
-    int error = fileExists(file) ? fileReadAll(file, others.text) : 0;
-    secretOptions.passwordKey.set(key);
-    if (!error && !(others.text + "\n").starts_with(key + "\n")) error = fileReplace(file, key + "\n" + others.text);
-    if (error) outMsgf(START_FILE_ERROR, file, fileErrorText(error));
-    return error;
-}
-
-bool admFindPasswordKey()
-{
-    const std::string given = secretOptions.passwordKey.get(), file = psInInstance(passwordKeyFile);
-    if (fits(given)) return true;
-    std::vector<std::string> keys;
-    addKeys(passwordKeyFile, "", keys);
-    const bool isOfOptions = !given.empty() && (keys.empty() || keys[0] != given);
-    for (const std::string& other : options.deviceConfigFiles.get()) addKeys(other, "SET PASSWORDKEY ", keys);
-    for (const std::string& key : keys) {
-        if (key.empty() || !fits(key)) continue;
-        outMsgf(PASSWORD_KEY_FOUND, file);
-        (void)admKeepPasswordKey(key); // else it is found again at the next start
-        return true;
+    PasswordCount count;
+    keepKeys();
+    if (const tmTxn txn(HERE); txn) {
+        count.add(txn, administrators);
+        count.add(txn, nodes);
+        count.add(txn, serverConnects);
     }
-    secretOptions.passwordKey.set(given);
-    isOfOptions ? outMsgf(PASSWORD_KEY_NEW) : outMsgf(PASSWORD_KEY_LOST, file);
-    return isOfOptions;
+    const bool canStart = !count.lost || count.readable || !secretOptions.passwordKey.get().empty();
+    if (!canStart)
+        outMsgf(PASSWORD_KEY_LOST, psInInstance(passwordKeyFile));
+    else if (count.lost)
+        outMsgf(PASSWORDS_LOST, count.lost);
+    return canStart;
 }

@@ -9,7 +9,6 @@
 #include "command/admdate.h"
 #include "command/admdirectory.h"
 #include "command/admlock.h"
-#include "command/optionfile.h"
 #include "kernel/admavail.h"
 #include "output/outmsg.h"
 #include "output/output.h"
@@ -311,7 +310,6 @@ int admInit()
 {
     admRegisterLocks();
     AdmAnswer answer = admInTxn(HERE, installWhatIsMissing);
-    if (!answer && !admFindPasswordKey()) return admInternal;
     if (!answer) answer = admReadSettings();
     if (!answer) answer = admInTxn(HERE, readEverything);
     if (answer) outDiagf(HERE, "Nodes, administrators and settings cannot be read, result %d.", answer);

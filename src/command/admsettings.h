@@ -82,4 +82,7 @@ struct StoredPassword {
 [[nodiscard]] AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored,
                                            bool forFile = false);
 [[nodiscard]] AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password);
+// Keeps all keys of stored passwords that the options and their files have. False after a message: no password can be
+// read, and nobody but the console would get in.
+[[nodiscard]] bool admCheckPasswordKeys();
 std::uint32_t admNameSum(std::string_view name);

@@ -27,6 +27,7 @@
 #include "messages/start.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
+#include "process/scheduled.h"
 
 static constexpr AdmCommandRow ownCommands[] = {
     {"HALT", AdmHalt}, {"HELP", AdmHelp}, {"COMMIT", AdmCommit}, {"ROLLBACK", AdmRollback}};
@@ -343,6 +344,7 @@ AdmRc AdmHalt(admCmdDesc& cmd)
         outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, cmd.tokens[1].text);
         return RC_SYNTAX;
     }
+    if (const auto& work = Scheduled::by().work) work->hasHalted = true;
     admHaltServer(START_CAUSE_COMMAND);
     return RC_OK;
 }

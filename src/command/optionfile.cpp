@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "kernel/admavail.h"
+#include "kernel/listfile.h"
 #include "kernel/optiontable.h"
 #include "kernel/paths.h"
 #include "kernel/secretoptions.h"
@@ -67,15 +68,35 @@ static bool storeLines(const std::string& name, std::vector<OptionLine>& lines)
     return isRight;
 }
 
-static int readPasswordKey(const std::string& name)
+static void addKey(std::string_view key, std::vector<std::string>& keys)
 {
-    std::string key;
-    if (!fileExists(name) || !secretOptions.passwordKey.get().empty()) return 0;
-    if (const int error = fileReadAll(name, key)) {
+    if (!key.empty() && std::find(keys.begin(), keys.end(), key) == keys.end()) keys.emplace_back(key);
+}
+
+int optReadKeys(const std::string& name, std::string_view before, std::vector<std::string>& keys)
+{
+    std::string text;
+    if (const int error = fileReadAll(name, text)) return error;
+    for (std::string_view rest = text; !rest.empty();) {
+        const std::string_view line = rest.substr(0, rest.find('\n'));
+        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        if (strUpper(line.substr(0, before.size())) == before) addKey(strTrim(line.substr(before.size())), keys);
+    }
+    return 0;
+}
+
+// No file tells whose key it has, and each of them can be lost, or come from another server.
+static int readPasswordKeys(const std::string& name)
+{
+    std::vector<std::string> keys;
+    addKey(secretOptions.passwordKey.get(), keys);
+    if (const int error = fileExists(name) ? optReadKeys(name, "", keys) : 0) {
         outMsgf(OPT_FILE_UNREADABLE, name, fileErrorText(error));
         return 1;
     }
-    secretOptions.passwordKey.set(key.substr(0, key.find('\n')));
+    for (const std::string& file : options.deviceConfigFiles.get())
+        if (!psCheckList(psInInstance(file), psIsText)) (void)optReadKeys(psInInstance(file), "SET PASSWORDKEY ", keys);
+    secretOptions.passwordKeys.set(keys);
     return 0;
 }
 
@@ -91,5 +112,5 @@ int optReadFile(const std::string& name)
     const bool areKnown = splitLines(name, text, lines);
     const bool areRight = storeLines(name, lines);
     if (options.riskCompressionCorruption) outMsgf(OPT_COMPRESSION_RISK, name);
-    return areKnown && areRight ? readPasswordKey(folderOf(name) + "/" + passwordKeyFile) : 1;
+    return areKnown && areRight ? readPasswordKeys(folderOf(name) + "/" + passwordKeyFile) : 1;
 }

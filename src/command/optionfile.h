@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 const char* optFileBaseName(); // without its folder
 std::string optFileName();
@@ -11,8 +12,5 @@ std::string optFileName();
 // wrong.
 [[nodiscard]] int optReadFile(const std::string& name);
 
-// Without the key of the stored passwords, and any file that has it, nobody but the console would get in. So the start
-// looks for it once there is a database. False after a message.
-[[nodiscard]] bool admFindPasswordKey();
-// From now on passwords are enciphered by this one, also after the next start. An error of the file, after a message.
-[[nodiscard]] int admKeepPasswordKey(const std::string& key);
+// Adds what stands behind these words, in capitals, in the lines of a file. An error of the file.
+[[nodiscard]] int optReadKeys(const std::string& name, std::string_view before, std::vector<std::string>& keys);

@@ -34,7 +34,7 @@ struct Process {
     const std::string name;
     const std::shared_ptr<procStatus> status;
     outStreamDesc* const foreground;
-    const std::string schedule = Scheduled::by().schedule; // for which it works; empty: none
+    const std::shared_ptr<BegunWork> work = Scheduled::by().work; // that it belongs to, if somebody waits for it
     const Date started = LocalDate();
     ProcessNumber number = 0;             // given when it enters the table
     std::atomic<ThreadIndex> thread = -1; // that does the work
@@ -49,17 +49,12 @@ struct ProcessTable {
     pkCondition processEnded{"&PROCV->processEnded"};
     std::vector<ProcessPointer> processes GUARDED_BY(mutex); // by number
     ProcessNumber lastNumber GUARDED_BY(mutex) = 0;
-    static constexpr std::size_t mostFailed = 1000;
-    struct Failed {
-        ProcessNumber number;
-        std::string schedule;
-    };
-    std::vector<Failed> failed GUARDED_BY(mutex); // the last ones, for whoever has begun them
 
     void add(const ProcessPointer& process);
     void remove(const ProcessPointer& process, bool success);
     ProcessPointer findFrom(ProcessNumber number);
     std::vector<ProcessPointer> all();
+    bool has(const std::shared_ptr<BegunWork>& work) const REQUIRES(mutex);
     using End = procStatus::End;
     ProcRc cancel(procStatus& status, End end);
 };
@@ -77,8 +72,7 @@ void ProcessTable::add(const ProcessPointer& process)
 void ProcessTable::remove(const ProcessPointer& process, bool success)
 {
     const Locked lock(mutex);
-    if (!success) failed.push_back({process->number, process->schedule});
-    if (failed.size() > mostFailed) failed.erase(failed.begin());
+    if (!success && process->work && !process->foreground) process->work->hasFailed = true; // else the command tells it
     std::erase(processes, process);
     processEnded.broadcast();
 }
@@ -95,6 +89,12 @@ std::vector<ProcessPointer> ProcessTable::all()
 {
     const Locked lock(mutex);
     return processes;
+}
+
+bool ProcessTable::has(const std::shared_ptr<BegunWork>& work) const
+{
+    return std::any_of(processes.begin(), processes.end(),
+                       [&work](const ProcessPointer& process) { return process->work == work; });
 }
 
 ProcRc ProcessTable::cancel(procStatus& status, End end)
@@ -210,22 +210,17 @@ ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> statu
     return procNoThread;
 }
 
-ProcessNumber procLastNumber()
+bool procAreAtWork(const std::shared_ptr<BegunWork>& work)
 {
     const Locked lock(table.mutex);
-    return table.lastNumber;
+    return table.has(work);
 }
 
-bool procHaveDoneWell(ProcessNumber before, ProcessNumber last, std::string_view schedule)
+bool procHaveDoneWell(const std::shared_ptr<BegunWork>& work)
 {
     const Locked lock(table.mutex);
-    const auto isMeant = [=](const auto& process) {
-        return process.number > before && process.number <= last && (schedule.empty() || process.schedule == schedule);
-    };
-    while (std::any_of(table.processes.begin(), table.processes.end(),
-                       [&isMeant](const ProcessPointer& process) { return isMeant(*process); }))
-        table.processEnded.wait(table.mutex);
-    return std::none_of(table.failed.begin(), table.failed.end(), isMeant);
+    while (table.has(work)) table.processEnded.wait(table.mutex);
+    return !work->hasFailed;
 }
 
 static ProcRc endProcess(ProcessNumber number, ProcessTable::End end)

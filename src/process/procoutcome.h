@@ -4,11 +4,10 @@
 #include <string>
 
 #include "process/process.h"
+#include "process/scheduled.h"
 
 // The end message of the calling thread's process says this instead: it "ended with" it.
 void procSetOutcome(std::string text);
 
-ProcessNumber procLastNumber(); // of all that have begun
-// Waits for all from the one after `before` to `last`, or those of them that work for a schedule. False: one of them
-// has failed.
-[[nodiscard]] bool procHaveDoneWell(ProcessNumber before, ProcessNumber last, std::string_view schedule = {});
+bool procAreAtWork(const std::shared_ptr<BegunWork>& work);
+[[nodiscard]] bool procHaveDoneWell(const std::shared_ptr<BegunWork>& work); // waits for their end

@@ -5,6 +5,7 @@
 #include <memory>
 #include <set>
 
+#include "admin/scripts/scripts.h"
 #include "command/admadmin.h"
 #include "command/admdate.h"
 #include "command/admdirectory.h"
@@ -20,7 +21,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/mutex.h"
-#include "process/scheduled.h"
+#include "process/procoutcome.h"
 #include "schedule/cs_private.h"
 #include "schedule/csactions.h"
 #include "schedule/csevents.h"
@@ -36,6 +37,8 @@ static bool isActive GUARDED_BY(mutex), halts GUARDED_BY(mutex);
 static std::uint64_t changeCount GUARDED_BY(mutex);     // of what the manager and the prompter look at
 static int threads GUARDED_BY(mutex);                   // the manager and those that it has begun
 static std::set<std::string> running GUARDED_BY(mutex); // schedules whose commands run
+// Those whose processes still work, though their commands have ended.
+static std::multiset<std::string> awaited GUARDED_BY(mutex);
 
 bool csIsManagerActive()
 {
@@ -51,7 +54,9 @@ static bool isCommandRunning(const std::string& schedule)
 
 bool csIsInterrupted(const ScheduleEvent& event)
 {
-    return event.node == csServerNode && event.isOpen() && !isCommandRunning(event.schedule);
+    if (event.node != csServerNode || !event.isOpen()) return false;
+    const Locked locked(mutex);
+    return !running.contains(event.schedule) && !awaited.contains(event.schedule);
 }
 
 static void lookAgain()
@@ -83,11 +88,25 @@ struct RunningCommand {
     {
         {
             const Locked locked(mutex);
+            if (isAwaited)
+                awaited.erase(awaited.find(schedule));
+            else
+                running.erase(schedule);
+        }
+        lookAgain();
+    }
+    void awaitProcesses() // the schedule's next command can begin
+    {
+        {
+            const Locked locked(mutex);
+            awaited.insert(schedule);
             running.erase(schedule);
+            isAwaited = true;
         }
         lookAgain();
     }
     const std::string schedule;
+    bool isAwaited = false;
 };
 } // namespace
 
@@ -170,12 +189,25 @@ static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
     return scheduleEvents.update(txn, event, &ScheduleEvent::status, &ScheduleEvent::begun);
 }
 
+// So it must begin also when the log is full, and all others wait until it is not.
+static bool makesRoomInLog(const PendingEntry& entry)
+{
+    if (entry.node != csServerNode) return false;
+    const tmTxn txn(HERE);
+    Schedule schedule;
+    return txn && !readSchedule(txn, entry, schedule) &&
+           admGivesLine(txn, schedule.objects, [](const StoredCommand& line) {
+               return admNameOfLine(admReadScriptLine(line.text).text) == "BACKUP DB";
+           });
+}
+
 // Notes that the command begins, so that no window can start two. False: it shall not, or somebody has changed the
 // schedule meanwhile.
 static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
 {
+    std::optional<DbVitalWork> vital;
+    if (makesRoomInLog(entry)) vital.emplace();
     tmTxn txn(HERE);
-    const DbVitalWork vital; // the command may be what makes room in a full log
     PendingEntry still = entry;
     bool hasRun = false;
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
@@ -185,16 +217,19 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
     return rc == tbOk && txn.end() == tmOk && !hasRun;
 }
 
-static int endCommand(const PendingEntry& entry, int result, bool hasFailed)
+// Goes on with the plan. Without a result the event stays open: processes of the command still work.
+static int endCommand(const PendingEntry& entry, std::optional<int> result, bool hasFailed)
 {
     tmTxn txn(HERE);
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node)) return tbNoMemory;
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
     event.completed = LocalDate();
-    event.result = result;
+    event.result = result.value_or(RC_OK);
     event.status = hasFailed ? EventStatus::failed : EventStatus::completed;
-    int rc =
-        scheduleEvents.update(txn, event, &ScheduleEvent::completed, &ScheduleEvent::result, &ScheduleEvent::status);
+    int rc = tbOk;
+    if (result)
+        rc = scheduleEvents.update(txn, event, &ScheduleEvent::completed, &ScheduleEvent::result,
+                                   &ScheduleEvent::status);
     if (rc == tbOk || rc == tbNotFound) rc = csRemovePendingEntry(txn, entry.domain, entry.schedule, entry.node);
     Schedule schedule;
     if (!rc && csIsActive(txn, entry.schedule) && readSchedule(txn, entry, schedule) == tbOk)
@@ -202,25 +237,39 @@ static int endCommand(const PendingEntry& entry, int result, bool hasFailed)
     return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
 }
 
-static int runCommand(const Schedule& schedule, bool& hasFailed)
+static void keepEnd(const PendingEntry& entry, std::optional<int> result, bool hasFailed = false)
 {
-    const Scheduled scheduled({schedule.name, schedule.changed});
+    int rc;
+    do noteResult(entry, rc = endCommand(entry, result, hasFailed));
+    while (rc && awaitRetry()); // else it would count as interrupted
+}
+
+static int runCommand(const Schedule& schedule, const std::shared_ptr<BegunWork>& work, bool& hasFailed)
+{
+    const Scheduled scheduled({schedule.name, schedule.changed, work});
     return SmRunSchedCommand({schedule.name, schedule.changedBy, schedule.objects}, hasFailed);
 }
 
 static void CsRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
 {
-    const RunningCommand runs(entry.schedule);
+    RunningCommand runs(entry.schedule);
+    const auto work = std::make_shared<BegunWork>();
     int result = RC_INVADMIN;
     bool hasFailed = true;
     if (admAuthSystem(schedule.changedBy) == admNoAdmin)
         outMsgf(ADM_ADMIN_NOT_REGISTERED, schedule.changedBy);
     else
-        result = runCommand(schedule, hasFailed);
-    if (hasFailed && admIsHalting()) return; // the halt has cut it off: it begins again, as after a kill
-    int rc;
-    do noteResult(entry, rc = endCommand(entry, result, hasFailed));
-    while (rc && awaitRetry()); // else it would count as interrupted
+        result = runCommand(schedule, work, hasFailed);
+    if (!hasFailed && procAreAtWork(work)) { // for days, when nobody mounts the tape that one needs
+        keepEnd(entry, {});
+        runs.awaitProcesses();
+    }
+    if (!hasFailed && !procHaveDoneWell(work)) {
+        hasFailed = true;
+        outMsgf(CS_SCHCMD_COMPLETE_FAILURE, schedule.name);
+    }
+    if (hasFailed && admIsHalting() && !work->hasHalted) return; // cut off, it begins again, as after a kill
+    keepEnd(entry, hasFailed && result == RC_OK ? int{RC_ERROR} : result, hasFailed);
 }
 
 static bool startCommand(const PendingEntry& entry)
@@ -337,10 +386,8 @@ static Date lookAtPlan()
                 due.push_back(entry);
         if (rc) outDiagf(HERE, "The plan of the schedules cannot be read, result %d.", rc);
     }
-    for (const PendingEntry& entry : due) {
-        if (waitsForRoom()) return AddSeconds(now, soonSeconds);
-        if (!treat(entry, now)) next = AddSeconds(now, soonSeconds);
-    }
+    for (const PendingEntry& entry : due)
+        if ((waitsForRoom() && !makesRoomInLog(entry)) || !treat(entry, now)) next = AddSeconds(now, soonSeconds);
     return next;
 }
 

@@ -194,11 +194,14 @@ int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found)
 {
     int rc;
     const bool isTrusted = admAuthSystem(admin) == admOk; // else no schedule runs what he has changed
-    for (const Schedule& schedule : schedules.scan(txn, rc, csServerDomain))
+    for (const Schedule& schedule : schedules.scan(txn, rc, csServerDomain)) {
+        const auto isHis = [&](const StoredCommand& row) {
+            return row.changedBy == admin && row.changed >= schedule.changed;
+        };
         if (csIsActive(txn, schedule.name) &&
-            (schedule.changedBy == admin ||
-             (isTrusted && admRunsLinesOf(txn, schedule.objects, admin, schedule.changed))))
+            (schedule.changedBy == admin || (isTrusted && admGivesLine(txn, schedule.objects, isHis))))
             add(found, schedule.name);
+    }
     return rc;
 }
 

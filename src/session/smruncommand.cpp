@@ -14,7 +14,7 @@
 #include "output/console.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
-#include "process/procoutcome.h"
+#include "process/process.h"
 #include "process/scheduled.h"
 #include "session/session.h"
 
@@ -118,11 +118,14 @@ int SmRunSchedCommand(const SchedCommand& command, bool& hasFailed)
     outMsgf(CS_SCHCMD_STARTING, command.schedule, admMaskPasswords(command.text));
     const auto session = std::make_shared<AdmSessionState>();
     session->mayWait = true;
-    const ProcessNumber before = procLastNumber();
     CommandOutcome outcome;
     const int rc = smExecuteCommand({command.administrator, command.text, width, log, session}, &outcome);
-    if (outcome.process && !outcome.hasFailed) outMsgf(CS_SCHCMD_STARTED_SUCCESS, command.schedule);
-    hasFailed = !procHaveDoneWell(before, UINT32_MAX, command.schedule) || outcome.hasFailed;
-    outMsgf(hasFailed ? CS_SCHCMD_COMPLETE_FAILURE : CS_SCHCMD_COMPLETE_SUCCESS, command.schedule);
-    return hasFailed && rc == RC_OK ? int{RC_ERROR} : rc;
+    hasFailed = outcome.hasFailed;
+    if (hasFailed)
+        outMsgf(CS_SCHCMD_COMPLETE_FAILURE, command.schedule);
+    else if (outcome.process)
+        outMsgf(CS_SCHCMD_STARTED_SUCCESS, command.schedule);
+    else
+        outMsgf(CS_SCHCMD_COMPLETE_SUCCESS, command.schedule);
+    return rc;
 }

@@ -29,5 +29,5 @@ int smExecuteCommand(const CommandRun& run, CommandOutcome* outcome = nullptr);
 struct SchedCommand {
     std::string schedule, administrator, text;
 };
-// The command's output and what came of it go to the log, and it has ended when its processes have. Its return code.
+// The command's output and what came of it go to the log. The command's return code.
 int SmRunSchedCommand(const SchedCommand& command, bool& hasFailed);

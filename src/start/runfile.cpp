@@ -35,9 +35,10 @@ static bool giveCommands(const std::vector<ScriptCommand>& commands)
     bool isGood = true;
     for (const ScriptCommand& command : commands) {
         if (admIsHalting()) return false;
-        const ProcessNumber before = procLastNumber();
+        const auto work = std::make_shared<BegunWork>();
+        const Scheduled scheduled({{}, {}, work});
         const CommandOutcome outcome = smRunConsoleCommand(command.text, session);
-        isGood &= !outcome.hasFailed && procHaveDoneWell(before, outcome.process);
+        isGood &= procHaveDoneWell(work) && !outcome.hasFailed;
     }
     return isGood;
 }

@@ -132,6 +132,7 @@ static const bool isDateWatched = (smAtMonitorPass([] { admWatchServerDate(); })
 static int startAdministration(const StartRequest&)
 {
     if (const int rc = admInit()) return rc;
+    if (!admCheckPasswordKeys()) return 1;
     if (!admCheckServerDate()) outMsgf(ADM_BAD_DATE);
     admWatchServerDate();
     sslSetKeyringSource(admGetKeyring);

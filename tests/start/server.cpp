@@ -108,9 +108,10 @@ TEST_F(Server, FindsTheKeyOfItsPasswordsOrSaysWhatIsMissing)
         return shell("printf '" + commands + "' > " + folder + "setup; " + program("RUNFILE " + folder + "setup"));
     };
     ASSERT_EQ(run("register admin joe secretword\ndefine devclass files devtype=file").exitCode, 0);
+    shell("cp " + key + " " + folder + "key; echo >> " + folder + "key");
     for (const char* const loss : {"rm ", "truncate -s 0 ", "echo 0123456789ABCDEF > "}) {
-        const Outcome outcome = shell("cp " + key + " " + folder + "key; " + loss + key + "; " +
-                                      program("RUNFILE /dev/null") + "; cmp -n 32 " + key + " " + folder + "key");
+        const Outcome outcome =
+            shell(loss + key + "; " + program("RUNFILE /dev/null") + " && grep -qf " + folder + "key " + key);
         EXPECT_TRUE(contains(outcome.output, "KVQ8053W")) << outcome.output;
         EXPECT_EQ(outcome.exitCode, 0) << outcome.output;
     }
@@ -119,6 +120,7 @@ TEST_F(Server, FindsTheKeyOfItsPasswordsOrSaysWhatIsMissing)
     EXPECT_TRUE(contains(outcome.output, "KVQ8054E")) << outcome.output;
     ASSERT_EQ(shell("echo PASSWORDKEY newone >> " + options).exitCode, 0); // nobody has the old one any more
     EXPECT_TRUE(contains(run("update admin joe otherword").output, "KVQ8055W"));
+    ASSERT_EQ(shell("sed -i /PASSWORDKEY/d " + options + "; cat " + folder + "key >> " + key).exitCode, 0); // found
     EXPECT_FALSE(contains(run("query admin").output, "KVQ8055W"));
 }
 

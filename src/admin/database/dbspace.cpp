@@ -203,12 +203,11 @@ static AdmRc setLogMode(admCmdDesc& cmd)
     const AdmValue word =
         aWord<LogMode>(mode, {{"NORMAL", 1, LogMode::normal}, {"ROLLFORWARD", 1, LogMode::rollForward}});
     if (const AdmRc rc = admOperands(cmd, 1, {word})) return rc;
-    const bool begins = mode == LogMode::rollForward && icGetLogMode() != mode;
     if (const IcRc rc = icSetLogMode(mode))
         return admReply(
             cmd, rc, {{icNoLogSpace, ADM_NO_LOG_SPACE, RC_NOLOG}, {icBusy, ADM_DBOP_IN_PROGRESS, RC_NOTAVAILABLE}}, {});
     outTextf(cmd.out, ADM_SETTING_CHANGED, "LOGMODE", mode == LogMode::normal ? "NORMAL" : "ROLLFORWARD");
-    if (begins) outTextf(cmd.out, ADM_LOGMODE_NEEDS_BACKUP);
+    if (mode == LogMode::rollForward && !icRollForwardBackupExists()) outTextf(cmd.out, ADM_LOGMODE_NEEDS_BACKUP);
     return RC_OK;
 }
 

@@ -9,7 +9,6 @@
 #include "admin/storage/classoperands.h"
 #include "command/admsettings.h"
 #include "command/operands.h"
-#include "command/optionfile.h"
 #include "command/scriptline.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
@@ -67,16 +66,9 @@ static AdmRc defineClass(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// The restored database has passwords that were enciphered with it.
-static AdmRc takePasswordKey(admCmdDesc& cmd)
-{
-    if (cmd.tokens.size() < 3) return RC_SYNTAX;
-    return admKeepPasswordKey(cmd.tokens[2].text) ? RC_ERROR : RC_OK;
-}
-
 // ---- Statements ----------------------------------------------------------------------------------------------------
 
-struct ConfigStatement {
+struct ConfigStatement { // without a routine: the start has read it already
     const char* object;
     unsigned least; // shortest abbreviation
     AdmRc (*take)(admCmdDesc&);
@@ -87,7 +79,7 @@ static constexpr ConfigStatement statements[] = {
     {"DEVCLASS", 3, defineClass},         {"LIBRARY", 4, admDefineLibraryFromConfig},
     {"PATH", 2, admDefinePathFromConfig}, {"DRIVE", 2, admDefineDriveFromConfig},
     {"SERVERNAME", 7, setName},           {"STANAME", 4, setName},
-    {"PASSWORDKEY", 9, takePasswordKey},  {"SERVERPASSWORD", 7, setPassword},
+    {"PASSWORDKEY", 9, nullptr},          {"SERVERPASSWORD", 7, setPassword},
     {"STAPASSWORD", 7, setPassword},      {"SERVERHLADDRESS", 7, setHighAddress},
     {"STAHLADDRESS", 7, setHighAddress},  {"SERVERLLADDRESS", 7, setLowAddress},
     {"STALLADDRESS", 7, setLowAddress},   {"SERVER", 4, admDefineServerFromConfig},

@@ -21,7 +21,7 @@
 std::string ssMakeDevConfig()
 {
     std::string text = "/* " + outGetMsgText(DC_TITLE) + " */\n";
-    if (const std::string key = secretOptions.passwordKey.get(); !key.empty()) text += "SET PASSWORDKEY " + key + "\n";
+    for (const std::string& key : secretOptions.passwordKeys.get()) text += "SET PASSWORDKEY " + key + "\n";
     for (const DevClassPointer& one : pvrAllDevClasses())
         if (const std::string command = admDefineClassText(*one); !command.empty()) text += command + "\n";
     return text + admServerConfigLines() + admLibraryConfigLines() + naConfigLines();

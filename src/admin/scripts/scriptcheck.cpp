@@ -53,20 +53,18 @@ static void addNested(const std::vector<ScriptCommand>& commands, std::vector<st
     for (const ScriptCommand& command : commands) addRun(command.text, scripts);
 }
 
-bool admRunsLinesOf(tmTxnDesc* txn, const std::string& command, const std::string& admin, const Date& since)
+bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::function<bool(const StoredCommand&)>& isMeant)
 {
     std::vector<std::string> reached;
-    addRun(command, reached);
-    for (std::size_t i = 0; i < reached.size(); i++) {
-        std::vector<StoredCommand> rows;
-        const std::string name = reached[i];
-        if (admReadScript(txn, name, rows)) continue;
+    std::vector<StoredCommand> rows{{{}, 1, command, {}, {}}};
+    for (std::size_t i = 0;; i++) {
         for (const StoredCommand& row : rows) {
-            if (row.changedBy == admin && row.changed >= since) return true;
+            if (isMeant(row)) return true;
             if (row.line > 0) addRun(row.text, reached);
         }
+        if (i == reached.size()) return false;
+        (void)admReadScript(txn, reached[i], rows);
     }
-    return false;
 }
 
 // Whether one of those that it runs, or that they run, would run it again. Each is looked at once.

@@ -153,14 +153,12 @@ static AdmRc AdmUpdateScript(admCmdDesc& cmd)
 
 // ---- DELETE --------------------------------------------------------------------------------------------------------
 
-// A line that is gone cannot tell who has changed the script, and when. The oldest of the others does, whose own author
-// matters least.
+// A line that is gone cannot tell who has changed the script. Where schedules must know, since he has no system
+// authority, all the others do, and each of them until somebody writes it anew.
 static AdmRc noteChange(const admCmdDesc& cmd, AdmChange& change, const std::string& name, const Rows& left)
 {
-    const auto oldest =
-        std::min_element(left.begin(), left.end(),
-                         [](const StoredCommand& one, const StoredCommand& two) { return one.changed < two.changed; });
-    return oldest == left.end() ? RC_OK : putRows(cmd, change, name, {*oldest});
+    const bool isTrusted = cmd.administrator == serverConsole || !admAuthSystem(cmd.administrator);
+    return isTrusted ? RC_OK : putRows(cmd, change, name, left);
 }
 
 static AdmRc AdmDeleteScript(admCmdDesc& cmd)

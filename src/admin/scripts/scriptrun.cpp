@@ -147,7 +147,7 @@ private:
     const admCmdDesc& cmd;
     const RunOperands& given;
     int lastRc = RC_OK;
-    bool isLookedAfter = false; // the last command: an IF has come behind it
+    bool isLookedAfter = false; // the last command: an IF behind it has held
     bool hasFailed = false;     // a command before it, after which nothing has looked
     std::string target{};       // the label to go to; empty: none
     bool hasEnded = false;
@@ -203,8 +203,9 @@ bool ScriptRun::isReached(const ScriptLine& line, int number)
         target.clear();
     }
     if (!line.isConditional) return true;
-    isLookedAfter = true;
     const bool holds = admConditionMatches(line.condition, lastRc);
+    // A jump for the good case leaves the bad one to what follows.
+    isLookedAfter |= holds || line.verb != ScriptVerb::command;
     explain(holds ? ADMC_SCRIPT_IF_TRUE : ADMC_SCRIPT_IF_FALSE, number, line.condition);
     return holds;
 }

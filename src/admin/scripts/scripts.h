@@ -2,6 +2,7 @@
 // is the description. A script that runs cannot be changed.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,8 +22,8 @@ inline constexpr std::size_t longestScriptName = 30, longestScriptCommand = 1500
 [[nodiscard]] AdmAnswer admPutScriptLine(tmTxnDesc* txn, StoredCommand row); // new, or in place of that line
 [[nodiscard]] AdmAnswer admDeleteScriptRows(tmTxnDesc* txn, const std::vector<StoredCommand>& rows);
 [[nodiscard]] AdmAnswer admRenameAuthor(tmTxnDesc* txn, const std::string& name, const std::string& newName);
-// Whether the command runs a script, or one that runs another, in which the administrator has changed a line since.
-bool admRunsLinesOf(tmTxnDesc* txn, const std::string& command, const std::string& admin, const Date& since);
+// Whether one is meant of the lines that a command gives: itself, and those of the scripts that it leads to.
+bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::function<bool(const StoredCommand&)>& isMeant);
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
