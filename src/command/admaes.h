@@ -18,7 +18,8 @@ extern const Table<AesUser> aesUsers;
 
 enum class AdmParty : std::uint8_t { node, admin, server };
 
-[[nodiscard]] bool admHasUsedAes(AdmParty party, std::string_view name); // also when that cannot be found out
+// Also when that cannot be found out, and when a node or an administrator of the same name and password has.
+[[nodiscard]] bool admHasUsedAes(AdmParty party, std::string_view name, std::string_view password);
 void admNoteAes(AdmParty party, std::string_view name);
 // An administrator has another name now, or none any more.
 [[nodiscard]] AdmAnswer admFollowAes(tmTxnDesc* txn, const std::string& name, const std::string& newName);

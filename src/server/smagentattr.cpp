@@ -166,10 +166,12 @@ static void tellSessionKey(const SESSDESC& agent, Question question, Record& rec
     }
 }
 
+// One with system authority proves himself here, where his wrong passwords count.
 static std::uint32_t noteAdminSignOn(SESSDESC& sess, Question question, Record& record)
 {
     const std::string_view name = question[reqName];
     const bool isRight = question[signOnFlag] != 0;
+    if (!isRight && admAuthSystem(name) != admNotAuthorized) return admOk;
     if (isRight && admAuthSystem(name) == admOk) tellSessionKey(sess, question, record);
     return admUpdateAdminSignOn(name, isRight);
 }

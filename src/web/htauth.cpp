@@ -140,7 +140,7 @@ HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password
     const HtRc rc = open(wanted, admin);
     const AdmSecret known{std::move(admin.password)}, given{strUpper(password)};
     const bool isRight = rc == htOk && equalSecrets(bytesOf(known.text), bytesOf(given.text));
-    if (sess) smNoteTry(*sess, wanted, isRight);
+    if (sess && isRight) smNoteRight(*sess, wanted);
     if (rc == htRefused || (rc == htOk && !isRight && admIsAuthenticationOn())) {
         smTell(SESS_REFU_BADPASSW_WEB, wanted.substr(0, longestName));
         close();

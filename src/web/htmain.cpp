@@ -255,17 +255,18 @@ static void runForm(HtOutput& output, const HtVisitor& visitor, const HtForm& fo
     page.html << "<p><a class=\"button\" href=\"" << page.url(returnTo) << "\">" << HT_RETURN << "</a></p>";
 }
 
-// With a pass that is made now, for that server alone. One that bears this server's name would get in here.
+// With a pass that is made now, for that server alone; none where its name is this server's own: it would get in here.
 static void leadToServer(HtOutput& output, const HtVisitor& visitor, const HtForm& form)
 {
     const auto server = serverDirectory.find(strUpper(form.get("SERVER")));
-    std::string url = server && server->name != admGetServerName() ? server->url : "";
+    std::string url = server ? server->url : "";
     if (!url.starts_with("https://") || !output.isEnciphered()) {
         HtPage page(output, visitor);
         return Ht404Page(page);
     }
     while (url.ends_with('/')) url.pop_back();
-    output.begin({.status = "303 See Other", .location = url + visitor.passTo(server->name)});
+    if (server->name != admGetServerName()) url += visitor.passTo(server->name);
+    output.begin({.status = "303 See Other", .location = url});
 }
 
 void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path, const HtForm& form)

@@ -2,6 +2,7 @@
 // server.
 #include "web/smhttp.h"
 
+#include "command/admaes.h"
 #include "command/admsettings.h"
 #include "command/queryright.h"
 #include "kernel/options.h"
@@ -226,6 +227,7 @@ static bool takeToken(SESSDESC& sess, BrowserOutput& output, const HttpRequest& 
     HtVisitor visitor;
     if (!url.starts_with("/ADMIN/") || visitor.admitToken(url) != htOk) return false;
     greet(sess, visitor);
+    admNoteAes(AdmParty::admin, visitor.administrator());
     redirect(output, url, visitor.makeCookie());
     return true;
 }

@@ -28,9 +28,10 @@ TEST_F(SignOns, OnlyWhoKnowsThePasswordComesIn)
         EXPECT_EQ(attempt(ann, "wrong"), AuthVerdict::refused);
         EXPECT_EQ(attempt(joe, "wrong"), AuthVerdict::refused);
         EXPECT_EQ(attempt(eve, ""), AuthVerdict::refused); // has none
-        EXPECT_EQ(attempt(eve, "-"), AuthVerdict::refused);
-        EXPECT_EQ(told(), "0424 0418 0424 0424 ");
+        EXPECT_EQ(told(), "0424 0418 0424 ");
     }
+    for (const FunctionMap& functions : {without(canAes), newClient})
+        EXPECT_EQ(attempt({.name = "EVE", .functions = functions}, "-"), AuthVerdict::refused);
     EXPECT_EQ(served.size(), 6u);
 
     set(&ServerSettings::authentication, false);
@@ -80,11 +81,18 @@ TEST_F(SignOns, StrangersLearnNothingAndTakeNobodysPlace)
         EXPECT_EQ(tells(one.as, "secret", one.keySize, one.more), one.tells) << one.keySize << " " << one.more;
     EXPECT_EQ(mistakes(), 4);
 
-    TestSignOn owner = asAdmin("ANN"); // who came with the node, and has its password
+    const TestSignOn bea{.name = "BEA"};
+    TestSignOn owner = asAdmin("BEA"); // who came with the node, and has its password
     owner.functions = without(canAes);
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterAdmin(txn, {.name = "ANN", .password = "secret"}); }),
+    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                  const AdmAnswer answer = admRegisterNode(txn, {.name = "BEA", .password = "beas"});
+                  return answer ? answer : admRegisterAdmin(txn, {.name = "BEA", .password = "beas"});
+              }),
               admOk);
-    EXPECT_FALSE(tells(owner, "secret", desKeySize, 0));
+    EXPECT_TRUE(TestPeer().enter(bea, "beas"));
+    EXPECT_FALSE(tells(owner, "beas", desKeySize, 0));
+    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, "BEA", "own"); }), admOk);
+    EXPECT_TRUE(tells(owner, "own", desKeySize, 0));
 
     TestSignOn newcomer = asServer(SessionKind::serverRegistration, "ANYBODY");
     set(&ServerSettings::serverPassword, std::string("OWN"));
@@ -94,9 +102,9 @@ TEST_F(SignOns, StrangersLearnNothingAndTakeNobodysPlace)
     EXPECT_EQ(TestPeer().signOn(newcomer), signOnTooOld);
 
     options.maxSessions = 2;
-    TestPeer silent[3];
-    for (TestPeer& peer : silent) EXPECT_EQ(peer.signOn(ann), signOnAccepted);
-    EXPECT_TRUE(TestPeer().enter(ann, "secret"));
+    TestPeer silent[2];
+    for (TestPeer& peer : silent) EXPECT_EQ(peer.signOn(bea), signOnAccepted);
+    EXPECT_TRUE(TestPeer().enter(bea, "beas"));
 }
 
 // ---- Refusals ------------------------------------------------------------------------------------------------------

@@ -136,7 +136,8 @@ TEST_F(Browser, LeadsToAnotherServerWithoutASecondSignOnWhereNobodyListens)
         HtVisitor visitor; // as the other server sees him, when it knows him by the same password
         EXPECT_EQ(visitor.admitToken(pass), isSecret ? htOk : htSignedOff) << answer;
         EXPECT_EQ(visitor.administrator(), isSecret ? "JOE" : "");
-        EXPECT_EQ(between(post("/SERVERLINK", "$KEY=" + key + "&SERVER=FAR"), "Location: ", "\r"), ""); // itself
+        EXPECT_EQ(between(post("/SERVERLINK", "$KEY=" + key + "&SERVER=FAR"), "Location: ", "\r"),
+                  isSecret ? "https://far.example" : ""); // itself
         joe.run("SET SERVERNAME " + here);
         EXPECT_EQ(between(post("/SERVERLINK", "SERVER=FAR"), "Location: ", "\r"), ""); // the form of somebody else
     }

@@ -26,7 +26,7 @@ static bool usesAes(const SESSDESC& sess, ClientType type)
 static std::string_view provable(const SESSDESC& sess, AdmParty party, std::string_view name, std::string_view password,
                                  bool aes)
 {
-    if (aes || !IsAesAvailable() || password.empty() || !admHasUsedAes(party, name)) return password;
+    if (aes || !IsAesAvailable() || password.empty() || !admHasUsedAes(party, name, password)) return password;
     smTellRefusal(sess, SESS_REFU_DLCLIENT);
     return {};
 }
@@ -174,7 +174,7 @@ template <typename Exchange> static int inTurn(SESSDESC& sess, std::string_view 
     if (sess.isOutbound) return exchange(); // nobody guesses who waits for a call
     if (!smAwaitTurn(sess, name)) return authFailed;
     const int rc = exchange();
-    if (rc != authFailed) smNoteTry(sess, name, rc == authOk);
+    if (rc == authOk) smNoteRight(sess, name);
     return rc;
 }
 
@@ -323,7 +323,8 @@ static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
     return authFailed;
 }
 
-// Whoever has not shown that he knows the password gets random bytes: by a right answer he could test others at home.
+// Whoever has not shown that he knows the password gets random bytes in the end: by a right answer he could test others
+// at home. The first message is as the protocol has it, and with AES he can test them by that.
 int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key)
 {
     const bool aes = usesAes(sess, ClientType::server);

@@ -1,114 +1,138 @@
 #include "session/signon/smguess.h"
 
 #include <map>
-#include <tuple>
 
 #include "kernel/admavail.h"
 #include "platform/clock.h"
 #include "platform/socket.h"
 
-static constexpr std::uint64_t secondNs = 1'000'000'000;
-static constexpr unsigned slipsAllowed = 5;
+static constexpr std::uint64_t secondNs = 1'000'000'000, priceNs = 5 * secondNs, mostOwedNs = 5 * priceNs;
+
+using Guesser = std::pair<std::string, std::string>; // network and name; without a network: all strangers to the name
+using Times = std::map<Guesser, std::uint64_t>;
+static pkMutex mutex{"&guesses->mutex"};
+static pkCondition changed{"&guesses->changed"};
+static Times signOns GUARDED_BY(mutex); // the last right ones
+static Times debts GUARDED_BY(mutex);   // when they are paid, or were: that tells who has tried last
 
 namespace
 {
-struct Tries {
-    unsigned wrong = 0;
-    std::uint64_t nextTurnNs = 0; // or the last one, when no turns are needed
-    bool hasProved = false;
-};
-using Guesser = std::pair<std::string, std::string>; // network and name
-struct Pace {
-    unsigned mostSeconds; // from one turn to the next, when there were many wrong ones
-    unsigned places;      // for those who wait
+class Waiter
+{
+public:
+    explicit Waiter(Guesser guesser) REQUIRES(mutex);
+    ~Waiter() REQUIRES(mutex);
+    Waiter(const Waiter&) = delete;
+    Waiter& operator=(const Waiter&) = delete;
+
+    const Guesser guesser;
+    bool hasTurn = false;
 };
 } // namespace
-static pkMutex mutex{"&guesses->mutex"};
-static std::map<Guesser, Tries> guessers GUARDED_BY(mutex);
+static std::vector<Waiter*> waiters GUARDED_BY(mutex); // the newest last
 
-static std::string cut(std::string_view name) // no right one is longer
-{
-    constexpr std::size_t longest = 80;
-    return std::string(name.substr(0, longest));
-}
+Waiter::Waiter(Guesser guesser) : guesser(std::move(guesser)) { waiters.push_back(this); }
+Waiter::~Waiter() { std::erase(waiters, this); }
 
-// By its digits: what an address is called, its owner decides.
+// The network by its digits: what an address is called, its owner decides.
 static Guesser guesserOf(const SESSDESC& sess, std::string_view name)
 {
-    return {socketNetworkOf(sess.connection->peerDigits()), cut(name)};
+    constexpr std::size_t longest = 80; // no right name is longer
+    return {socketNetworkOf(sess.connection->peerDigits()), std::string(name.substr(0, longest))};
 }
 
-static Guesser strangersTo(std::string_view name) { return {"*", cut(name)}; } // all of them together
+// ---- Debts ---------------------------------------------------------------------------------------------------------
 
-static bool hasProved(const Guesser& guesser) REQUIRES(mutex)
+static std::uint64_t timeOf(const Times& times, const Guesser& guesser)
 {
-    const auto known = guessers.find(guesser);
-    return known != guessers.end() && known->second.hasProved;
+    const auto known = times.find(guesser);
+    return known == times.end() ? 0 : known->second;
+}
+
+static void setTime(Times& times, const Guesser& guesser, std::uint64_t timeNs)
+{
+    constexpr std::size_t most = 10'000;
+    const auto isOlder = [](const auto& one, const auto& other) { return one.second < other.second; };
+    if (times.size() >= most && !times.contains(guesser))
+        times.erase(std::min_element(times.begin(), times.end(), isOlder));
+    times[guesser] = timeNs;
+}
+
+static Guesser debtorOf(const Guesser& guesser) REQUIRES(mutex)
+{
+    return signOns.contains(guesser) ? guesser : Guesser{"", guesser.second};
+}
+
+static void charge(const Guesser& guesser, std::uint64_t nowNs) REQUIRES(mutex)
+{
+    setTime(debts, guesser, std::max(timeOf(debts, guesser), nowNs) + priceNs);
+}
+
+static void giveBack(const Guesser& guesser) REQUIRES(mutex)
+{
+    const auto debt = debts.find(guesser);
+    if (debt != debts.end()) debt->second -= std::min(debt->second, priceNs);
 }
 
 // ---- Turns ---------------------------------------------------------------------------------------------------------
 
-// When it may try; 0: too many wait already.
-static std::uint64_t takeTurn(const Guesser& guesser, const Pace& pace)
+static Waiter* nextOf(const Guesser& debtor) REQUIRES(mutex)
+{
+    Waiter* next = nullptr;
+    for (Waiter* const one : waiters) {
+        if (one->hasTurn || debtorOf(one->guesser) != debtor) continue;
+        if (!next || timeOf(debts, one->guesser) <= timeOf(debts, next->guesser)) next = one;
+    }
+    return next;
+}
+
+static void giveTurns(const Guesser& debtor) REQUIRES(mutex)
 {
     const std::uint64_t nowNs = clockMonotonicNs();
-    const Locked locked(mutex);
-    const auto known = guessers.find(guesser);
-    if (known == guessers.end() || known->second.wrong < slipsAllowed) return nowNs;
-    Tries& tries = known->second;
-    const std::uint64_t turnNs = std::max(nowNs, tries.nextTurnNs);
-    const std::uint64_t stepNs = std::min(tries.wrong - slipsAllowed + 1, pace.mostSeconds) * secondNs;
-    if (turnNs > nowNs + pace.places * stepNs) return 0;
-    tries.nextTurnNs = turnNs + stepNs;
-    return turnNs;
+    while (timeOf(debts, debtor) + priceNs <= nowNs + mostOwedNs) {
+        Waiter* const next = nextOf(debtor);
+        if (!next) return;
+        next->hasTurn = true;
+        charge(debtor, nowNs);
+        if (debtor != next->guesser) charge(next->guesser, nowNs);
+        changed.broadcast();
+    }
 }
 
-static bool awaitTurn(SESSDESC& sess, const Guesser& guesser, const Pace& pace)
+static bool isInVain(const SESSDESC& sess) { return smHasEnded(sess) || admIsHalting() || !sess.connection->hasPeer(); }
+
+static bool awaitTurn(const SESSDESC& sess, std::string_view name)
 {
+    constexpr std::uint64_t longestNs = 60 * secondNs;
     constexpr std::uint32_t lookMs = 200;
-    const std::uint64_t turnNs = takeTurn(guesser, pace);
-    const SessState before = sess.state;
-    sess.state = SessState::recvWait; // when there are too many strangers, it is one that can go
-    while (clockMonotonicNs() < turnNs && !smHasEnded(sess) && !admWaitForHalt(lookMs)) continue;
-    sess.state = before;
-    return turnNs != 0 && !smHasEnded(sess);
+    const std::uint64_t endNs = clockMonotonicNs() + longestNs;
+    const Locked locked(mutex);
+    Waiter me(guesserOf(sess, name));
+    while (!isInVain(sess) && clockMonotonicNs() < endNs) {
+        giveTurns(debtorOf(me.guesser));
+        if (me.hasTurn) return true;
+        (void)changed.waitFor(mutex, lookMs);
+    }
+    return false;
 }
 
-// Where the owner has been, others may be who share his address, and he must not wait long behind them.
 bool smAwaitTurn(SESSDESC& sess, std::string_view name)
 {
-    static constexpr Pace owners{1, 50}, strangers{10, 1}, allStrangers{1, 50};
-    const Guesser guesser = guesserOf(sess, name);
-    bool isOwners = false;
-    {
-        const Locked locked(mutex);
-        isOwners = hasProved(guesser);
-    }
-    if (isOwners) return awaitTurn(sess, guesser, owners);
-    return awaitTurn(sess, guesser, strangers) && awaitTurn(sess, strangersTo(name), allStrangers);
+    const SessState before = sess.state;
+    sess.state = SessState::recvWait; // when there are too many strangers, it is one that can go
+    const bool hasTurn = awaitTurn(sess, name);
+    sess.state = before;
+    return hasTurn;
 }
 
-// ---- What came of them ---------------------------------------------------------------------------------------------
-
-static void note(const Guesser& guesser, bool isRight) REQUIRES(mutex)
-{
-    constexpr std::size_t most = 10'000;
-    const auto isLessNeeded = [](const auto& one, const auto& other) {
-        return std::tie(one.second.hasProved, one.second.nextTurnNs) <
-               std::tie(other.second.hasProved, other.second.nextTurnNs);
-    };
-    if (guessers.size() >= most && !guessers.contains(guesser))
-        guessers.erase(std::min_element(guessers.begin(), guessers.end(), isLessNeeded));
-    Tries& tries = guessers[guesser];
-    tries.wrong = isRight ? 0 : tries.wrong + 1;
-    tries.hasProved |= isRight;
-    tries.nextTurnNs = std::max(tries.nextTurnNs, clockMonotonicNs());
-}
-
-void smNoteTry(const SESSDESC& sess, std::string_view name, bool isRight)
+void smNoteRight(const SESSDESC& sess, std::string_view name)
 {
     const Guesser guesser = guesserOf(sess, name);
     const Locked locked(mutex);
-    if (!hasProved(guesser)) note(strangersTo(name), isRight);
-    note(guesser, isRight);
+    const Guesser debtor = debtorOf(guesser);
+    giveBack(debtor);
+    if (debtor != guesser) giveBack(guesser);
+    setTime(signOns, guesser, clockMonotonicNs());
+    giveTurns(debtor);
+    if (debtor != guesser) giveTurns(guesser);
 }

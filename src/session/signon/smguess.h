@@ -1,10 +1,12 @@
-// Whoever guesses passwords is slowed down. After some wrong ones for a name each further try has to wait for its turn:
-// behind those from the same network if the name has signed on there before, else behind all strangers to that name.
+// Whoever guesses passwords is slowed down. Each try for a name costs five seconds, which the right password gives
+// back, and who owes for five tries waits. A network in which the name has signed on owes for itself, all others
+// together. Of those who wait the one goes next whose network has not tried for longest, and of its own the newest: so
+// neither wrong tries nor crowds that only wait keep out whoever knows the password.
 #pragma once
 
 #include <string_view>
 
 #include "session/session.h"
 
-[[nodiscard]] bool smAwaitTurn(SESSDESC& sess, std::string_view name); // false: too many wait already, or it has ended
-void smNoteTry(const SESSDESC& sess, std::string_view name, bool isRight);
+[[nodiscard]] bool smAwaitTurn(SESSDESC& sess, std::string_view name); // false: it has ended, or has waited too long
+void smNoteRight(const SESSDESC& sess, std::string_view name);         // after its turn

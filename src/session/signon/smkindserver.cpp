@@ -190,7 +190,8 @@ void smServerRegistration(SESSDESC& sess, SignOn&)
     if (!admIsCrossDefineOn()) return smRefuse(sess, {SESS_REFU_NO_CROSSDEF, signOnNotNow});
     if (!hasPassword(sess) || smSendSignOnResp(sess, signOnAccepted) != 0) return;
     std::string password = admGetServerPassword();
-    const int rc = SmAuthenticate(sess, sess.id, ClientType::server, password);
+    // In this server's name: who guesses gives himself a new one each time.
+    const int rc = SmAuthenticate(sess, admGetServerName(), ClientType::server, password);
     smForget(password);
     if (rc == authFailed) return;
     if (rc != authOk) smTellRefusal(sess, SESS_REFU_BADPASSW_SERVER);

@@ -357,7 +357,8 @@ static int proveMyself(SmServSess& server, const OpenModeRow& mode)
     switch (rc) {
     case authOk:
         server.sess->key = key;
-        if (key.size() == aesKeySize) admNoteAes(AdmParty::server, server.request.server);
+        if (key.size() == aesKeySize && server.targetName == server.request.server)
+            admNoteAes(AdmParty::server, server.request.server);
         return servOk;
     case authWrong:
         return servRefused;

@@ -1,5 +1,6 @@
 // A server or storage agent that is not defined on another server yet sends the command that defines it, over a session
 // that only this server's password opens. Nothing but DEFINE SERVER is ever run here.
+#include "command/admaes.h"
 #include "command/admsettings.h"
 #include "command/operands.h"
 #include "kernel/strings.h"
@@ -85,6 +86,7 @@ static int runRegistration(SESSDESC& sess, std::span<const std::byte> text)
         cmd.text.replace(0, cmd.text.find(' '), "UPDATE");
     }
     const int rc = admCommand(cmd);
+    if (rc == RC_OK) admNoteAes(AdmParty::server, strUpper(words[2].text)); // this session shows it
     wipeMemory(std::as_writable_bytes(std::span(cmd.text)));
     return rc;
 }

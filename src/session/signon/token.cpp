@@ -3,18 +3,47 @@
 #include "session/signon/token.h"
 
 #include <charconv>
+#include <set>
 #include <vector>
 
 #include "command/admsettings.h"
 #include "kernel/bytes.h"
 #include "kernel/crypt.h"
 #include "output/dump.h"
+#include "platform/crypto.h"
+#include "platform/mutex.h"
 #include "session/signon/smguess.h"
 
 static constexpr Date firstDate{100, 1, 1, 0, 0, 0}; // times are seconds from here
 static constexpr std::size_t timeSize = 4, sizeBesideName = 7;
 
-std::string secMakeToken(std::string_view name, Date date, std::string_view password, const std::string& server)
+// Whoever shows a token that this server has made or taken guesses nothing: he waits behind nobody. Kept by checksums.
+static pkMutex mutex{"&tokens->mutex"};
+static std::set<Sha256> seen GUARDED_BY(mutex);
+
+static Sha256 markOf(std::string_view token)
+{
+    Sha256 mark{};
+    return sha256(std::as_bytes(std::span(token)), mark) ? mark : Sha256{};
+}
+
+static bool isSeen(std::string_view token)
+{
+    const Sha256 mark = markOf(token);
+    const Locked locked(mutex);
+    return seen.contains(mark);
+}
+
+static void noteSeen(std::string_view token)
+{
+    constexpr std::size_t most = 10'000;
+    const Sha256 mark = markOf(token);
+    const Locked locked(mutex);
+    if (seen.size() >= most) seen.clear(); // each takes one more turn
+    seen.insert(mark);
+}
+
+static std::string seal(std::string_view name, Date date, std::string_view password, const std::string& server)
 {
     std::vector<std::byte> token(name.size() + sizeBesideName);
     putBe32(token.data(), static_cast<std::uint32_t>(SecondsBetween(date, firstDate)));
@@ -27,19 +56,29 @@ std::string secMakeToken(std::string_view name, Date date, std::string_view pass
     return hexDump(token, dumpHex);
 }
 
+std::string secMakeToken(std::string_view name, Date date, std::string_view password, const std::string& server)
+{
+    const std::string token = seal(name, date, password, server);
+    noteSeen(token);
+    return token;
+}
+
+// Nobody learns whether there is such a name, or whether it has a password.
 bool secCheckToken(std::string_view token, std::string_view name, std::string_view password, Date& date)
 {
     std::uint32_t seconds = 0;
     const std::string_view digits = token.substr(0, 2 * timeSize);
-    if (password.empty() || std::from_chars(digits.begin(), digits.end(), seconds, 16).ec != std::errc()) return false;
+    if (std::from_chars(digits.begin(), digits.end(), seconds, 16).ec != std::errc()) return false;
     date = AddSeconds(firstDate, seconds);
     // Apart from passwords: pages of others can make a browser show wrong ones, which costs its owner no sign-on.
     const std::string tried = "token of " + std::string(name);
-    const Session sess = smFindSession(pkGetThreadContext().session);
+    const Session sess = isSeen(token) ? nullptr : smFindSession(pkGetThreadContext().session);
     if (sess && !smAwaitTurn(*sess, tried)) return false;
-    const std::string expected = secMakeToken(name, date, password, admGetServerName());
-    const bool isRight =
-        !expected.empty() && equalSecrets(std::as_bytes(std::span(expected)), std::as_bytes(std::span(token)));
-    if (sess) smNoteTry(*sess, tried, isRight);
-    return isRight;
+    const std::string expected = seal(name, date, password.empty() ? "-" : password, admGetServerName());
+    if (password.empty() || expected.empty() ||
+        !equalSecrets(std::as_bytes(std::span(expected)), std::as_bytes(std::span(token))))
+        return false;
+    if (sess) smNoteRight(*sess, tried);
+    noteSeen(token);
+    return true;
 }
