@@ -378,7 +378,7 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
         const Locked locked(sess.mutex);
         sess.userId = parms->server;
     }
-    (void)smIsPartnerThere(sess); // so that this is known when it falls silent
+    (void)smIsPartnerThere(sess, clockMonotonicNs()); // so that this is known when it falls silent
     return runImport(sess, parms, processThere);
 }
 

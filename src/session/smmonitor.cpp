@@ -73,13 +73,13 @@ static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
 
 // These wait for work that others do: exports for their process, the others for another server or a storage agent, as
 // long as that is there. What a peer says it is counts only when it has proved that.
-static bool mayWaitLonger(const SESSDESC& sess)
+static bool mayWaitLonger(const SESSDESC& sess, std::uint64_t nowNs)
 {
     const SessionWho who = smGetWho(sess);
     const bool isServed = sess.isOutbound || who.isExport() || who.kind == SessionKind::serverNode ||
                           who.kind == SessionKind::libraryClient || who.kind == SessionKind::upgrade ||
                           !who.agentName.empty();
-    return sess.isSignedOn && (waitsForOwnServer(sess, who) || (isServed && smIsPartnerThere(sess)));
+    return sess.isSignedOn && (waitsForOwnServer(sess, who) || (isServed && smIsPartnerThere(sess, nowNs)));
 }
 
 // ---- Throughput ----------------------------------------------------------------------------------------------------
@@ -108,7 +108,7 @@ static void check(SESSDESC& sess, std::uint64_t nowNs)
     if (isOldBrowser(sess, nowNs)) reason = TermReason::idleTimeout;
     if (reason == TermReason::none && isTooSlow(sess)) reason = TermReason::throughput;
     if (reason == TermReason::none && isLostConsole(sess)) reason = TermReason::severed;
-    if (reason == TermReason::none || mayWaitLonger(sess)) return;
+    if (reason == TermReason::none || mayWaitLonger(sess, nowNs)) return;
     TRACE(SESSION, "session %u waits too long or is too slow: %d", sess.sessNum, static_cast<int>(reason));
     SmAbortSession(sess, reason);
 }

@@ -65,21 +65,21 @@ static int ask(const Place& place)
 }
 
 // Of those who cannot be asked, exports say nothing while they wait for a tape, or choose a hundred million files.
-static bool mayBeSilent(const SESSDESC& sess)
+static bool mayBeSilent(const SESSDESC& sess, std::uint64_t nowNs)
 {
     static constexpr std::uint64_t longestSeconds = 4 * 3600;
-    return sess.kind != SessionKind::serverExport || smSecondsSince(sess.stateNs, clockMonotonicNs()) < longestSeconds;
+    return sess.kind != SessionKind::serverExport || smSecondsSince(sess.stateNs, nowNs) < longestSeconds;
 }
 
-bool smIsPartnerThere(const SESSDESC& sess)
+bool smIsPartnerThere(const SESSDESC& sess, std::uint64_t nowNs)
 {
     const Place place = placeOf(sess);
-    if (place.second.empty()) return mayBeSilent(sess);
+    if (place.second.empty()) return mayBeSilent(sess, nowNs);
     const Locked lock(mutex);
     Answer& last = answers[place];
     if (!last.isAsked && clockMonotonicNs() >= last.untilNs) {
         last.isThere = true;
         last.isAsked = pkCreateThread("SmPartner", [place] { return ask(place); }) == 0;
     }
-    return last.isThere || (!sess.isOutbound && !last.hasAnswered && mayBeSilent(sess));
+    return last.isThere || (!sess.isOutbound && !last.hasAnswered && mayBeSilent(sess, nowNs));
 }

@@ -70,7 +70,7 @@ TEST_F(Monitor, EndsWhoWaitsTooLongForItsPeer)
         {SessionKind::admin, SessState::sendWait, 60, TermReason::commTimeout},
         {SessionKind::node, SessState::run, 99999, TermReason::none},
         {SessionKind::exportImport, SessState::recvWait, 99999, TermReason::none},
-        {SessionKind::serverExport, SessState::recvWait, 99999, TermReason::none},
+        {SessionKind::serverExport, SessState::recvWait, 14000, TermReason::none},
         {SessionKind::serverNode, SessState::idleWait, 99999, TermReason::none},
         {SessionKind::libraryClient, SessState::idleWait, 99999, TermReason::none},
         {SessionKind::node, SessState::recvWait, 99999, TermReason::none, "AGENT"},
