@@ -228,14 +228,17 @@ AdmAnswer SetNodeConv(std::string_view name, std::uint16_t state)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
+static bool hasOnly(const AdminEntry& admin, std::uint32_t nodeId)
+{
+    const bool isMore =
+        admin.isSystem || admin.isOperator || admin.isAnalyst || !admin.policy.isEmpty() || !admin.storage.isEmpty();
+    return !isMore && admin.nodes.size() == 1 && admin.nodes.contains(nodeId);
+}
+
 std::vector<Directory<AdminEntry>::Pointer> admOwnersOnly(std::uint32_t nodeId)
 {
     std::vector<Directory<AdminEntry>::Pointer> owners = adminDirectory.all();
-    std::erase_if(owners, [nodeId](const auto& admin) {
-        const bool isMore = admin->isSystem || admin->isOperator || admin->isAnalyst || !admin->policy.isEmpty() ||
-                            !admin->storage.isEmpty();
-        return isMore || admin->nodes.size() != 1 || !admin->nodes.contains(nodeId);
-    });
+    std::erase_if(owners, [nodeId](const auto& admin) { return !hasOnly(*admin, nodeId); });
     return owners;
 }
 
@@ -246,6 +249,19 @@ template <typename Row> static bool hasPassword(const Row& row, std::string_view
            equalSecrets(std::as_bytes(std::span(own.text)), std::as_bytes(std::span(wanted)));
 }
 
+// An owner of the node. Who may do more has to see to it himself.
+static AdmAnswer followPassword(tmTxnDesc* txn, const Node& node, const std::string& owner, std::string_view before,
+                                std::string_view password)
+{
+    Administrator admin;
+    const AdmAnswer answer = admLockAdmin(txn, owner, admin);
+    if (answer || !hasPassword(admin, before)) return answer == admNoAdmin ? admOk : answer;
+    const auto now = adminDirectory.find(owner);
+    if (now && hasOnly(*now, node.id)) return admSetAdminPassword(txn, owner, password);
+    outMsgf(ADM_OWNER_KEEPS_PASSWORD, owner, node.name);
+    return admOk;
+}
+
 AdmAnswer admChangePassword(tmTxnDesc* txn, Node& node, std::string_view password)
 {
     AdmSecret before;
@@ -253,9 +269,9 @@ AdmAnswer admChangePassword(tmTxnDesc* txn, Node& node, std::string_view passwor
         !AdmDecryptPassword({node.password, node.cipher}, node.id, before.text) && !before.text.empty();
     if (const AdmAnswer answer = admPutPassword(node, password)) return answer;
     if (!isKnown) return admOk;
-    for (const auto& owner : admOwnersOnly(node.id))
-        if (hasPassword(*owner, before.text))
-            if (const AdmAnswer answer = admSetAdminPassword(txn, owner->name, password)) return answer;
+    for (const auto& admin : adminDirectory.all())
+        if (const auto right = admin->nodes.find(node.id); right != admin->nodes.end() && right->second)
+            if (const AdmAnswer answer = followPassword(txn, node, admin->name, before.text, password)) return answer;
     return admOk;
 }
 

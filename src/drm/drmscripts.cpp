@@ -232,9 +232,8 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
     body = outGetMsgText(DRM_SCR_NORMAL_MODE_001) + outGetMsgText(DRM_SCR_NORMAL_MODE_002) +
            outGetMsgText(DRM_SCR_NORMAL_MODE_003) + makeHead(plan) + steps + checkIdle() +
            outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + " || rc=1\n\n" +
-           "if [ ! -e \"$home\"volumes.defined ]; then\n" + run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) +
-           "[ $rc != 0 ] || touch \"$home\"volumes.defined\nfi\n\n" +
-           run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + wakeSchedules() +
-           end("[ $rc != 0 ] || rm -f \"$home\"volumes.defined\n");
+           // Those of an earlier try are there already; what is really missing, the pools' restore tells.
+           "before=$rc\n" + run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + "rc=$before\n" +
+           run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + wakeSchedules() + end("");
     return drmPrOk;
 }

@@ -11,6 +11,7 @@
 #include "platform/certificate.h"
 #include "platform/clock.h"
 #include "platform/file.h"
+#include "platform/filesystem.h"
 #include "platform/mutex.h"
 #include "session/methods/ssl.h"
 #include "session/smmonitor.h"
@@ -103,16 +104,24 @@ static std::shared_ptr<const TlsContext> readKeys(const std::string& database, c
 
 void sslRenew()
 {
-    const Locked locked(mutex);
-    if (!keys.context) return;
-    std::string error;
-    if (const auto renewed = readKeys(keys.database, keys.password.text, error)) {
-        exportCertificate(keys.database, certificateFile());
-        keys.context = renewed;
-        keys.areRenewed = true;
-    } else {
-        outMsgf(SSLTCP_ENVIRO_ERROR, error);
+    std::string database, error;
+    AdmSecret password;
+    {
+        const Locked locked(mutex);
+        if (!keys.context) return;
+        database = keys.database;
+        password.text = keys.password.text;
     }
+    std::shared_ptr<const TlsContext> renewed;
+    if (!fileExists(database) || fileIsSpecial(database))
+        error = "it is no file";
+    else if ((renewed = readKeys(database, password.text, error)) && renewed->daysLeft() < 0)
+        error = "it has ended";
+    if (!error.empty()) return outMsgf(SSLTCP_OLD_CERT_STAYS, database, error);
+    exportCertificate(database, certificateFile());
+    const Locked locked(mutex);
+    keys.context = renewed;
+    keys.areRenewed = true;
 }
 
 std::shared_ptr<const TlsContext> sslRenewed(const std::shared_ptr<const TlsContext>& opened)
