@@ -14,7 +14,7 @@ class outStreamDesc;
 // Opens the engine: the buffer pool, an interrupted change of size, the space maps, restart recovery, the object
 // directory, the checkpoint thread. 0, or -1 after a message. A restore says here how its pages come to one state.
 [[nodiscard]] int dbStart(const std::function<bool()>& restore = {});
-// For somebody who reads the pages of a database that does not start, on volumes that keep what is written in memory:
+// For somebody who reads the pages of a database that does not start, on volumes to which nothing is written:
 // repeats the log on all that are whole, and takes back what had not committed. -1 after a message: not all of it.
 [[nodiscard]] int dbBringForward();
 void dbEnd(); // when no transaction is left: a last checkpoint. The process can start it again.

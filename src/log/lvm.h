@@ -85,9 +85,11 @@ enum class LvmMode {
 // After this nothing is read or written any more: who tries waits for the end of the process. What was let through
 // before is finished first.
 void lvmHalt();
-// From now on nothing is written to the volumes: it stays in memory until the end, for somebody who wants to see what
-// would become of them. A page that was found lost stays so until it is written.
+// From now on nothing is written to the volumes: it goes to a file of its own, for somebody who wants to see what would
+// become of them. A page that was found lost stays so until it is written, and all are lost when the file has no room.
 void lvmKeepWrites();
+// Afterwards. False: they are not wanted, or there was no room for all. Then every page is as it lies on the volumes.
+bool lvmUseKept(bool areWanted);
 // Gives the tables back when nobody can use them any more, so that the process can start the volume manager again.
 void lvmEnd();
 

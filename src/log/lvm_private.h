@@ -80,19 +80,28 @@ struct lvmLogicalVolume {
     std::unordered_map<std::uint32_t, Latch> latches;
     Statistics readTime, writeTime, readSize, writeSize;
     std::uint64_t pagesRead = 0, pagesWritten = 0;
-    std::unordered_set<std::uint32_t> lostPages;         // no copy is good, which was told; until one can be read again
-    std::unordered_map<std::uint32_t, PagePointer> kept; // pages that are not to be written
+    std::unordered_set<std::uint32_t> lostPages; // no copy is good, which was told; until one can be read again
+    std::unordered_map<std::uint32_t, std::uint64_t> kept; // where LVMV->keptPages has those that are not to be written
 };
 
 struct LvmShadow; // the page shadow's state, of its own file
+
+enum class LvmWrites {
+    done,
+    kept,    // in a file: nothing goes to the volumes
+    failed,  // they were kept until that file had no room
+    dropped, // nobody needs them
+};
 
 struct LvmGlobals {
     pkMutex mutex{"&LVMV->mutex", LockRank::lvm};
     XLatch configuration; // held by whoever changes which volumes there are
     XLatch checkpoint;    // held while tables or restart records change and go to the volumes
     bool updateAllowed = false;
-    bool keepsWrites = false; // in memory: nothing goes to the volumes
-    bool halting = false;     // who reads or writes then waits on haltCond for the end of the process
+    LvmWrites writes = LvmWrites::done;
+    File keptPages;
+    std::uint64_t keptBytes = 0;
+    bool halting = false; // who reads or writes then waits on haltCond for the end of the process
     pkCondition haltCond{"&LVMV->haltCond"};
     int transfers = 0; // let through and not finished yet
     pkCondition transfersDone{"&LVMV->transfersDone"};

@@ -317,7 +317,7 @@ LvmArea lvmReadArea(const std::string& volume, bool upgrade)
     area.volume = volume;
     area.recordPage = pkNewPage();
     blkDisk disk;
-    if (blkDiskOpen(volume, BlkCache::use, disk)) return area;
+    if (blkDiskOpen(volume, BlkCache::use, disk, fileRead)) return area;
     area.isTorn = !readPage(disk, lvmRecordAddress, area.recordPage.get());
     const bool isWhole = !area.isTorn || readPage(disk, lvmRecordCopyAddress, area.recordPage.get());
     area.rc = isWhole ? checkRecord(area.recordPage.get(), upgrade, area.own) : lvmDataInvalid;

@@ -252,7 +252,7 @@ static lvmDisk* writePass(const Tables& tables) REQUIRES(LVMV->mutex)
 
 LvmRc lvmCheckpoint(LvmCkpt what, LvId volume) REQUIRES(LVMV->mutex)
 {
-    if (LVMV->keepsWrites) return lvmOk;
+    if (LVMV->writes != LvmWrites::done) return lvmOk;
     KORB_CHECK(LVMV->updateAllowed, "LVMUPDATENOTALLOWED");
     const LvmUnderway underway;
     Tables tables = tablesOf(what, volume);

@@ -13,12 +13,14 @@
 #include "kernel/bytes.h"
 #include "kernel/check.h"
 #include "kernel/options.h"
+#include "kernel/paths.h"
 #include "log/lvm_private.h"
 #include "log/lvmbulk.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
+#include "platform/file.h"
 
 static constexpr int readErrorsAllowed = 10; // in a row, before a copy goes off line
 
@@ -214,10 +216,12 @@ LvmRc lvmOpenDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const LatchHeld latch(disk.latch, latchExclusive, LVMV->mutex, HERE);
     if (disk.isOpen) return lvmOk;
+    const bool mayWrite = LVMV->updateAllowed;
     int error;
     {
         const Unlocked unlocked(LVMV->mutex);
-        error = blkDiskOpen(disk.name, platformOptions.directIo ? BlkCache::pass : BlkCache::use, disk.device);
+        error = blkDiskOpen(disk.name, platformOptions.directIo ? BlkCache::pass : BlkCache::use, disk.device,
+                            fileRead | (mayWrite ? fileWrite : 0u));
     }
     if (error) {
         TRACE(LVM, "Volume %s cannot be opened: %s.\n", disk.name.c_str(), fileErrorText(error).c_str());
@@ -588,7 +592,9 @@ static LvmRc ResyncRead(lvmCopySet& set, const lvmPhysical& page, bool asTheyAre
     const Image& best = *std::max_element(images.begin(), images.end(),
                                           [](const Image& a, const Image& b) { return a.worth() < b.worth(); });
     if (!best.isGood() && !(asTheyAre && best.bytes)) {
-        if (volume.lostPages.insert(page.logical).second) outMsgf(messagesOf(set.volume).readFailed, page.logical);
+        const bool isNew = volume.lostPages.insert(page.logical).second;
+        const bool hasVolume = std::any_of(images.begin(), images.end(), [](const Image& image) { return image.disk; });
+        if (isNew && hasVolume) outMsgf(messagesOf(set.volume).readFailed, page.logical); // else the start has told it
         return lvmReadFailed;
     }
     std::memcpy(page.buffer, best.bytes.get(), lvmPageSize);
@@ -667,35 +673,67 @@ static LvmRc forEachSet(lvmLogicalVolume& volume, std::span<const lvmPage> pages
 
 // ---- Pages that are not to be written ------------------------------------------------------------------------------
 
+static void failToKeep(int error) REQUIRES(LVMV->mutex)
+{
+    LVMV->writes = LvmWrites::failed;
+    outDiagf(HERE, "The log cannot be repeated beside the volumes: %s.", fileErrorText(error).c_str());
+}
+
 void lvmKeepWrites()
 {
     const Locked lock(LVMV->mutex);
-    LVMV->keepsWrites = true;
+    LVMV->updateAllowed = false;
+    LVMV->writes = LvmWrites::kept;
+    if (const int error = fileOpenTemporary(psGetInstancePath(), LVMV->keptPages)) failToKeep(error);
+}
+
+bool lvmUseKept(bool areWanted)
+{
+    const Locked lock(LVMV->mutex);
+    if (areWanted && LVMV->writes == LvmWrites::kept) return true;
+    LVMV->writes = LvmWrites::dropped;
+    LVMV->keptPages = File();
+    for (const auto& volume : LVMV->volumes)
+        if (volume) volume->kept.clear();
+    return false;
+}
+
+static int keep(lvmLogicalVolume& volume, const lvmPage& page) REQUIRES(LVMV->mutex)
+{
+    alignas(8) std::byte copy[lvmPageSize];
+    std::memcpy(copy, page.buffer, sizeof copy);
+    lvmSealPage(copy, page.page);
+    lvmUnsealPage(copy);
+    const auto [kept, isNew] = volume.kept.try_emplace(page.page, LVMV->keptBytes);
+    if (isNew) LVMV->keptBytes += sizeof copy;
+    return LVMV->keptPages.writeAt(kept->second, copy);
 }
 
 static void keep(lvmLogicalVolume& volume, std::span<const lvmPage> pages) REQUIRES(LVMV->mutex)
 {
     for (const lvmPage& page : pages) {
-        PagePointer& kept = volume.kept[page.page];
-        if (!kept) kept = pkNewPage();
-        std::memcpy(kept.get(), page.buffer, lvmPageSize);
-        lvmSealPage(kept.get(), page.page);
-        lvmUnsealPage(kept.get());
+        if (LVMV->writes != LvmWrites::kept) return;
+        if (const int error = keep(volume, page)) failToKeep(error);
     }
     forgetLost(volume, pages);
 }
 
+static bool readKept(std::uint64_t place, const lvmPage& page) REQUIRES(LVMV->mutex)
+{
+    std::size_t got = 0;
+    return !LVMV->keptPages.readAt(place, {page.buffer, lvmPageSize}, got) && got == lvmPageSize;
+}
+
 // Leaves those that are to be read from the volumes.
 static void takeKept(const lvmLogicalVolume& volume, std::span<const lvmPage> pages, std::vector<lvmPage>& others,
-                     std::vector<lvmPhysical>& lost)
+                     std::vector<lvmPhysical>& lost) REQUIRES(LVMV->mutex)
 {
     for (const lvmPage& page : pages) {
         const auto kept = volume.kept.find(page.page);
-        if (kept != volume.kept.end())
-            std::memcpy(page.buffer, kept->second.get(), lvmPageSize);
-        else if (volume.lostPages.contains(page.page))
+        const bool isKept = kept != volume.kept.end();
+        if (isKept ? !readKept(kept->second, page) : volume.lostPages.contains(page.page))
             lost.push_back({page.page, 0, page.buffer});
-        else
+        else if (!isKept)
             others.push_back(page);
     }
 }
@@ -736,7 +774,7 @@ LvmRc lvmBatchWrite(LvId id, std::span<const lvmPage> pages)
     if (!volume || !isBatch(pages)) return lvmFailed;
     lvmWaitWhileHalting();
     const LvmUnderway underway;
-    if (LVMV->keepsWrites) {
+    if (LVMV->writes != LvmWrites::done) {
         keep(*volume, pages);
         return lvmOk;
     }
@@ -779,7 +817,8 @@ static LvmRc readPages(LvId id, std::span<const lvmPage> pages, std::vector<lvmP
     const std::uint64_t start = clockMonotonicNs();
     std::vector<lvmPage> others;
     std::vector<lvmPhysical> doubtful;
-    if (LVMV->keepsWrites) {
+    if (LVMV->writes == LvmWrites::failed) return lvmReadFailed;
+    if (LVMV->writes == LvmWrites::kept) {
         takeKept(*volume, pages, others, doubtful);
         if (!doubtful.empty() && !left) return lvmReadFailed;
         pages = others;

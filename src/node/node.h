@@ -117,8 +117,8 @@ struct NodeSession {
     std::uint8_t mode = 0;               // as the client has begun it
     std::string pool{};                  // into which it has stored last
     ObjectGroup group{};
-    std::vector<VerbBuilder>* piece = nullptr; // of an answer: it gathers here what is sent while a query reads
-    bool awaitsData = false; // of the object whose insert is being handled; nobody has taken any yet
+    class NodeAnswers* answers = nullptr; // that gathers what is sent while a query reads
+    bool awaitsData = false;              // of the object whose insert is being handled; nobody has taken any yet
     bool isToldOfCrc = false;
     bool isOnlyToldOfMounts = false; // its user waits for all of them
 

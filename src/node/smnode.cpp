@@ -10,6 +10,7 @@
 #include "node/node.h"
 #include "node/smagent.h"
 #include "node/smproxynode.h"
+#include "node/smqueryend.h"
 #include "node/smsummary.h"
 #include "node/smtolv.h"
 #include "output/outmsg.h"
@@ -46,8 +47,8 @@ void nodeTell(const NodeSession& node, Message<Int, Text, Text> message)
 
 int nodeSend(NodeSession& node, VerbBuilder& verb)
 {
-    if (node.piece) {
-        node.piece->push_back(std::move(verb));
+    if (node.answers) {
+        node.answers->add(verb.finish());
         return nodeOk;
     }
     return SmSendVerb(node.sess, verb) == 0 ? nodeOk : nodeSessionLost;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "node/node.h"
+#include "platform/file.h"
 
 // The answer with which the query had no more to give; whether it has given anything.
 inline int nodeEndQuery(const NodeSession& node, ImRc rc, bool hasAnswered)
@@ -18,25 +19,38 @@ inline int nodeEndQuery(const NodeSession& node, ImRc rc, bool hasAnswered)
     }
 }
 
-// Sends all that a query finds. A client takes that as slowly as it likes, and nobody waits for it: each piece leaves
-// when the query has given its lock back. One that keeps it to its end fills larger pieces, of up to some 50 MB.
+class NodeAnswers // that wait until nobody else waits for their query
+{
+public:
+    void add(std::span<const std::byte> verb) { newest.insert(newest.end(), verb.begin(), verb.end()); }
+    bool isEmpty() const { return newest.empty() && pieces.empty(); }
+    bool keep(); // false: there is no room for more
+    [[nodiscard]] int send(SESSDESC& sess);
+
+private:
+    std::vector<std::byte> newest;
+    File file;                       // with those before them
+    std::vector<std::size_t> pieces; // their sizes; each has whole verbs
+};
+
+// Sends all that a query finds. A client takes that as slowly as it likes, and nobody waits for it: the answers leave
+// when the query has given its lock back. One that keeps it to its end gives it all before that, if there is room.
 template <typename Query, typename Send>
 int nodeAnswerAll(NodeSession& node, Query& query, bool mayBeEmpty, const Send& send)
 {
-    constexpr std::size_t pieceSize = 256, largestPiece = 128 * 1024;
+    constexpr int rowsAtOnce = 256;
     ImRc rc = imOk;
     int failed = nodeOk;
-    for (bool hasAnswered = mayBeEmpty;; hasAnswered = true) {
-        std::vector<VerbBuilder> piece;
-        node.piece = &piece;
-        for (std::size_t end = pieceSize; end <= largestPiece && !failed && !rc; end += pieceSize) {
-            while (piece.size() < end && !failed && !(rc = query.next())) failed = send(query.row());
-            if (query.pause()) break;
-        }
-        node.piece = nullptr;
-        for (VerbBuilder& answer : piece)
-            if (const int lost = nodeSend(node, answer)) return lost;
+    for (bool hasAnswered = mayBeEmpty;;) {
+        NodeAnswers answers;
+        node.answers = &answers;
+        do {
+            for (int i = 0; i < rowsAtOnce && !failed && !(rc = query.next()); i++) failed = send(query.row());
+        } while (!query.pause() && !failed && !rc && !smHasEnded(node.sess) && answers.keep());
+        node.answers = nullptr;
+        if (const int lost = answers.send(node.sess)) return lost;
         if (failed) return failed;
-        if (rc) return nodeEndQuery(node, rc, hasAnswered || !piece.empty());
+        hasAnswered |= !answers.isEmpty();
+        if (rc) return nodeEndQuery(node, rc, hasAnswered);
     }
 }

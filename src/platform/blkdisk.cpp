@@ -6,10 +6,9 @@
 #include <cerrno>
 #include <vector>
 
-int blkDiskOpen(const std::string& path, BlkCache cache, blkDisk& disk)
+int blkDiskOpen(const std::string& path, BlkCache cache, blkDisk& disk, unsigned mode)
 {
-    if (const int error = disk.file.open(path, fileRead | fileWrite | (cache == BlkCache::pass ? fileDirect : 0u)))
-        return error;
+    if (const int error = disk.file.open(path, mode | (cache == BlkCache::pass ? fileDirect : 0u))) return error;
     std::uint64_t bytes = 0;
     int error = disk.file.size(bytes);
     disk.pages = bytes / blkPageSize;

@@ -23,7 +23,8 @@ enum class BlkCache {
 };
 
 // The volume must exist and hold at least a page.
-[[nodiscard]] int blkDiskOpen(const std::string& path, BlkCache cache, blkDisk& disk);
+[[nodiscard]] int blkDiskOpen(const std::string& path, BlkCache cache, blkDisk& disk,
+                              unsigned mode = fileRead | fileWrite);
 [[nodiscard]] int blkDiskClose(blkDisk& disk);
 
 struct blkDiskElement {

@@ -304,6 +304,14 @@ int File::sync()
     return error;
 }
 
+int fileOpenTemporary(const std::string& folder, File& file)
+{
+    static std::atomic<unsigned> opened{0};
+    const std::string path = folder + "temporary." + std::to_string(getpid()) + "." + std::to_string(++opened);
+    const int error = file.open(path, fileRead | fileWrite | fileCreate | fileExclusive | fileUnnamed);
+    return error || !file.hasName() ? error : fileRemove(path);
+}
+
 int fileReadAll(const std::string& path, std::string& content)
 {
     content.clear();

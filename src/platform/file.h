@@ -78,6 +78,8 @@ private:
     std::atomic<bool> nameUnsynced{false}; // the file may be new in its folder
 };
 
+// For what nobody needs after this process: it has no name, and is gone when it is closed. The folder ends in "/".
+[[nodiscard]] int fileOpenTemporary(const std::string& folder, File& file);
 [[nodiscard]] int fileReadAll(const std::string& path, std::string& content);
 // Its first 4 KB; nothing of what is not there, or is a pipe or the like.
 [[nodiscard]] int fileReadStart(const std::string& path, std::string& start);

@@ -1,7 +1,7 @@
 // The start modes DUMPDB, UNLOADDB and LOADDB: the rows of a database go to volumes and from there into a new one.
 //
 // A dump comes from the pages on the volumes, after a start of the database has brought all that its log has to them.
-// When that fails, DUMPDB repeats the log in memory, as far as the pages are whole.
+// When that fails, DUMPDB repeats the log without writing to the volumes, as far as the pages are whole.
 //
 // Without a device class the stream is a plain file, at whose beginning stands what else each volume tells.
 #include "start/dumpdb.h"
@@ -124,12 +124,12 @@ public:
     [[nodiscard]] bool open()
     {
         if (isBroken) return true;
-        if (startVolumes({})) return startVolumesToRead() == 0;
+        if (startVolumes({}) && startVolumesToRead()) return false;
         if (!isUpToDate) bringForward();
         return true;
     }
     bool isUpToDate = false; // its log has nothing that its pages lack
-    bool hasLog = false;     // that was repeated in memory, on all pages that are whole
+    bool hasLog = false;     // that was repeated, on all pages that are whole
 
 private:
     void bringForward()
@@ -142,6 +142,7 @@ private:
         } catch (const LogicError&) { // as above
             isBroken = true;
         }
+        hasLog = lvmUseKept(hasLog);
     }
 
     bool isBroken = false;

@@ -3,6 +3,7 @@
 #include "kernel/pattern.h"
 #include "messages/session.h"
 #include "node/node.h"
+#include "platform/filefaults.h"
 #include "support/client.h"
 #include "support/objects.h"
 #include "support/server.h"
@@ -105,6 +106,23 @@ TEST_F(BackupVerbs, EachClientGetsTheFormThatItKnows)
 
     EXPECT_EQ(ask(backQry("/dir/").set(vb::BackQry::pitDate, Date{124, 1, 1})).verbs.size(), 0u);
     EXPECT_EQ(ask(backQry("/dir/").set(vb::BackQry::state, 2)).verbs.size(), 1u);
+}
+
+TEST_F(BackupVerbs, LongListsToAPointInTimeAreWholeWithAndWithoutRoomOnTheDisk)
+{
+    constexpr std::size_t count = 600;
+    for (std::size_t i = 0; i < count; i++) store(file("/" + std::string(1000, 'x') + "/", std::to_string(1000 + i)));
+    VerbBuilder question = backQry();
+    question.set(vb::BackQry::pitDate, file("", "").inserted);
+    for (const bool isFull : {false, true}) {
+        if (isFull) fileFail({.operation = FileOperation::write, .name = "(deleted)", .error = ENOSPC, .lasts = true});
+        Answers answers = ask(question);
+        EXPECT_EQ(answers.reason, 0);
+        ASSERT_EQ(answers.verbs.size(), count);
+        for (std::size_t i = 0; i < count; i++)
+            ASSERT_EQ(answers[i][vb::BackQryRespEnhanced3::ll], std::to_string(999 + count - i)) << "from the end";
+    }
+    filesForgetFaults();
 }
 
 TEST_F(BackupVerbs, NobodyHearsOfWhatHeMayNotSee)

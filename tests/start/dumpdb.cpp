@@ -12,6 +12,7 @@
 #include "db/tb.h"
 #include "messages/log.h"
 #include "platform/file.h"
+#include "platform/filefaults.h"
 #include "platform/pointcontrol.h"
 #include "start/engine.h"
 #include "support/startmodes.h"
@@ -213,6 +214,7 @@ TEST_F(DumpDb, SavesAllOfADamagedDatabaseButItsBadPages)
 
 TEST_F(DumpDb, SavesWhatHadCommittedBeforeAKillAndNothingElse)
 {
+    ASSERT_EQ(start(runExtend, {"EXTEND", "DB", "db2=5", "4"}), 0) << told;
     EXPECT_EQ(inDatabase([] { change(2); }), 0);
     EXPECT_EQ(inDatabase([this] { before = readAll(); }), 0);
     const auto work = [](StartRequest& request) {
@@ -237,14 +239,23 @@ TEST_F(DumpDb, SavesWhatHadCommittedBeforeAKillAndNothingElse)
     spoilPage(lost);
     spoilPage(2); // the start is refused, even if a checkpoint came at the very end
     EXPECT_NE(inDatabase([] {}), 0);
-    EXPECT_EQ(start(runDumpDb, {"DUMPDB", "DEVCLASS=FILES"}), 1);
+    fileFail({.operation = FileOperation::write, .name = "(deleted)", .error = ENOSPC, .pass = 9, .lasts = true});
+    EXPECT_EQ(start(runDumpDb, {"DUMPDB", "VOLUMENAMES=old"}), 1);
+    EXPECT_TRUE(says("KVQ4014W") && says("KVQ4002E DUMPDB ended with error -15")) << told;
+    filesForgetFaults();
+    EXPECT_EQ(start(runDumpDb, {"DUMPDB", "VOLUMENAMES=damaged"}), 1);
     EXPECT_TRUE(!says("KVQ4014W") && says("KVQ4002E DUMPDB ended with error -15")) << told;
-    formatAnew();
-    EXPECT_EQ(load(), 0) << told;
-    Content after;
-    EXPECT_EQ(inDatabase([&] { after = readAll(); }), 0);
+    lose({"db2"});
+    EXPECT_EQ(start(runDumpDb, {"DUMPDB", "VOLUMENAMES=missing"}), 1);
+    EXPECT_TRUE(!says("KVQ4014W") && says("KVQ4002E DUMPDB ended with error -15")) << told;
     std::erase_if(before.rows, [&](const auto& row) { return before.pages[row.first] == lost; });
-    EXPECT_TRUE(after.rows == before.rows) << after.rows.size() << " rows of " << before.rows.size();
+    for (const std::string dump : {"damaged", "missing"}) {
+        formatAnew();
+        EXPECT_EQ(start(runLoadDb, {"LOADDB", "VOLUMENAMES=" + dump}), 0) << told;
+        Content after;
+        EXPECT_EQ(inDatabase([&] { after = readAll(); }), 0);
+        EXPECT_TRUE(after.rows == before.rows) << dump << after.rows.size() << " rows of " << before.rows.size();
+    }
 }
 
 TEST_F(DumpDb, UnloadedAndLoadedItIsCompact)
