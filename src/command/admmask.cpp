@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "command/adm_private.h"
+#include "command/admmask.h"
 #include "command/command.h"
 #include "kernel/optiontable.h"
 #include "kernel/strings.h"
@@ -10,8 +11,6 @@ static bool fits(const admToken& token, const char* name, std::size_t least)
 {
     return strAbbrevMatch(strUpper(token.text), name, least);
 }
-
-static constexpr const char* passwordMark = "?***?";
 
 // Most passwords are keywords; these stand alone, from a place on. The lines of a script and its parameters can be
 // anything. When it runs, each of its commands is logged by itself.
@@ -54,7 +53,7 @@ static std::vector<bool> findPasswords(const std::string& command, const std::ve
 std::string admShownWord(const admCmdDesc& cmd, const admToken& token)
 {
     const std::vector<bool> isSecret = findPasswords(cmd.name, cmd.tokens);
-    return isSecret[static_cast<std::size_t>(&token - cmd.tokens.data())] ? passwordMark : token.text;
+    return isSecret[static_cast<std::size_t>(&token - cmd.tokens.data())] ? admPasswordMark : token.text;
 }
 
 // A schedule has a command of its own, with all that can stand in one.
@@ -92,7 +91,7 @@ std::string admMaskPasswords(std::string_view text)
         if (i > 0) shown += ' ';
         if (token.isKeyword) shown += token.text + "=";
         const std::string& word = token.isKeyword ? token.value : token.text;
-        shown += isSecret[i] ? passwordMark : quoted(isCommand(name, token) ? admMaskPasswords(word) : word);
+        shown += isSecret[i] ? admPasswordMark : quoted(isCommand(name, token) ? admMaskPasswords(word) : word);
     }
     return shown;
 }

@@ -1,5 +1,6 @@
 #include "config/ccrefresh.h"
 
+#include <atomic>
 #include <map>
 
 #include "config/ccexchange.h"
@@ -24,7 +25,8 @@ struct Call { // to another server, that has to be made
 static pkMutex mutex("&CCV->mutex");
 static pkCondition wanted("&CCV->refreshAttn"), ended("&CCV->threadEnded");
 static bool isRunning GUARDED_BY(mutex), isHalting GUARDED_BY(mutex), isDue GUARDED_BY(mutex);
-static int retries GUARDED_BY(mutex);
+static int retries GUARDED_BY(mutex), pauses GUARDED_BY(mutex);
+static std::atomic<bool> isOvertaken;
 static std::uint64_t refreshAtNs GUARDED_BY(mutex); // 0: not by itself
 static std::map<std::string, Call> calls GUARDED_BY(mutex);
 
@@ -53,7 +55,7 @@ static std::uint64_t nextRefresh(const CcRole& role)
 
 static void refreshNow() REQUIRES(mutex)
 {
-    isDue = false;
+    isDue = isOvertaken = false;
     CcRole role;
     int rc = servOk;
     {
@@ -67,6 +69,7 @@ static void refreshNow() REQUIRES(mutex)
     if (rc && !triesAgain) outMsgf(CC_REFRESH_FAILED, role.manager);
     if (!triesAgain) retries = 0;
     refreshAtNs = nextRefresh(role);
+    isDue |= isOvertaken;
 }
 
 static void call(const std::string& name) REQUIRES(mutex)
@@ -100,7 +103,7 @@ static int CcRefreshThread()
     while (!isHalting) {
         if (const std::string name = nextCall(); !name.empty())
             call(name);
-        else if (isDue || (refreshAtNs && clockMonotonicNs() >= refreshAtNs))
+        else if (!pauses && (isDue || (refreshAtNs && clockMonotonicNs() >= refreshAtNs)))
             refreshNow();
         else
             (void)wanted.waitFor(mutex, lookMs);
@@ -136,6 +139,22 @@ void ccDoRefresh()
     retries = 0;
     wanted.broadcast();
 }
+
+CcRefreshPause::CcRefreshPause()
+{
+    const Locked lock(mutex);
+    pauses++;
+    isOvertaken = true;
+}
+
+CcRefreshPause::~CcRefreshPause()
+{
+    const Locked lock(mutex);
+    pauses--;
+    wanted.broadcast();
+}
+
+bool ccIsRefreshOvertaken() { return isOvertaken; }
 
 void CcDoNotify(const std::vector<std::string>& servers)
 {

@@ -8,5 +8,18 @@
 
 int ccStartRefresh(); // start step; 0, or not after a message
 void ccHaltRefresh();
-void ccDoRefresh();                                       // now, or once more when one runs
+void ccDoRefresh(); // now, or once more when one runs
+
+// Somebody gives up what a refresh would bring back. While this lasts none begins, and one that runs takes nothing more
+// and is repeated afterwards.
+class CcRefreshPause
+{
+public:
+    CcRefreshPause();
+    ~CcRefreshPause();
+    CcRefreshPause(const CcRefreshPause&) = delete;
+    CcRefreshPause& operator=(const CcRefreshPause&) = delete;
+};
+bool ccIsRefreshOvertaken(); // there was such a pause since it began
+
 void CcDoNotify(const std::vector<std::string>& servers); // that they shall do so

@@ -6,6 +6,7 @@
 #include "command/admtxn.h"
 #include "config/ccexchange.h"
 #include "config/ccobjects.h"
+#include "config/ccrefresh.h"
 #include "messages/schedule.h"
 #include "output/outmsg.h"
 #include "session/verbs/verbs.h"
@@ -37,6 +38,7 @@ private:
     bool needs(tmTxnDesc* txn, const Profile& profile) const;
     int apply(Profile profile, bool isWanted, bool isWhole);
     int dropGone(const Profile& profile);
+    int noteLocked(Profile profile);
     int confirm(const Profile& profile, bool isWanted, bool isApplied);
     int finish(const Verb& end);
     Verb next();
@@ -132,7 +134,7 @@ int Refresh::store(CcReceived& object, AdmCmdTxn& txn, CcType type, bool& isTake
     if (end && !object.isFirst && !isLeftOut(object, answer)) answer = end(object);
     txn.changesDevices = type == CcType::server && !object.isFirst;
     if (!isLeftOut(object, answer)) answer = admAnswerOfTxn(txn.end());
-    isTaken = !isLeftOut(object, answer);
+    isTaken = !isLeftOut(object, answer) || (!answer && object.fate == ccNotReplaceable); // as its own definition wants
     if (answer)
         ccTellFailure(nullptr, answer, object.name);
     else
@@ -144,7 +146,7 @@ int Refresh::store(CcReceived& object, AdmCmdTxn& txn, CcType type, bool& isTake
 bool Refresh::needs(tmTxnDesc* txn, const Profile& profile) const
 {
     Subscription mine{manager, ccLocalServer, profile.name};
-    return subscriptions.fetch(txn, mine) == tbOk && mine.version <= profile.version;
+    return !ccIsRefreshOvertaken() && subscriptions.fetch(txn, mine) == tbOk && mine.version <= profile.version;
 }
 
 int Refresh::takeObject(const Profile& profile, const Verb& head, bool& isTaken)
@@ -190,7 +192,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
     Subscription mine{manager, ccLocalServer, profile.name};
     int rc = isWanted ? subscriptions.fetch(txn, mine) : int{tbNotFound};
     if (rc && rc != tbNotFound) return servFailed;
-    isWanted = !rc && mine.version <= profile.version;
+    isWanted = !rc && mine.version <= profile.version && !ccIsRefreshOvertaken();
     if (isWanted && !isWhole) profile.version = mine.version;
     rc = ccDeleteProfile(txn, manager, profile.name);
     if (!rc || rc == tbNotFound) rc = profiles.insert(txn, profile);
@@ -200,6 +202,18 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
         if (!rc) rc = ccNoteLeft(txn, object);
     if (!rc && isWanted && isWhole)
         rc = subscriptions.replace(txn, {manager, ccLocalServer, profile.name, profile.version, LocalDate()});
+    return rc || txn.end() != tmOk ? servFailed : servOk;
+}
+
+// The copy of it that is here stays as it is, until the profile is sent again.
+int Refresh::noteLocked(Profile profile)
+{
+    tmTxn txn(HERE);
+    if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
+    int rc = profiles.fetch(txn, profile);
+    if (rc == tbNotFound) return servOk;
+    profile.lockedUntil = foreverDate;
+    if (!rc) rc = profiles.update(txn, profile, &Profile::lockedUntil);
     return rc || txn.end() != tmOk ? servFailed : servOk;
 }
 
@@ -222,6 +236,7 @@ int Refresh::takeProfile(const Verb& offer)
     if (!isSent) {
         isLocked = true;
         outMsgf(CC_REF_PROFILE_IS_LOCKED, profile.name, manager);
+        if (const int rc = noteLocked(profile)) return rc;
     }
     if (isWanted) {
         tmTxn txn(HERE);

@@ -1,5 +1,6 @@
 #include "export/xidefinitions.h"
 
+#include "command/admmask.h"
 #include "command/command.h"
 #include "kernel/convert.h"
 #include "kernel/strings.h"
@@ -114,12 +115,11 @@ const XiLayout<XiAssociation> xiAssociationLayout{
 
 // "$$SECRET$$", the cipher, the length and the enciphered text in digits.
 static constexpr std::string_view secretMark = "$$SECRET$$";
-static constexpr const char* maskedPassword = "?***?"; // as admMaskPasswords shows one
 
 bool xiHideCommand(XiSchedule& schedule, XiCipher cipher)
 {
     std::string content;
-    if (admMaskPasswords(schedule.objects).find(maskedPassword) == std::string::npos) return true;
+    if (admMaskPasswords(schedule.objects).find(admPasswordMark) == std::string::npos) return true;
     if (!xiProtect(schedule.name, cipher, schedule.objects, content)) return false;
     schedule.objects = std::string(secretMark) + std::to_string(static_cast<int>(cipher)) + ' ' +
                        std::to_string(schedule.objects.size()) + ' ' + strToHex(content);

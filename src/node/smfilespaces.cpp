@@ -95,7 +95,8 @@ static int SmDoFSUpd(NodeSession& node, const Verb& verb)
 {
     std::uint16_t flags = verb[vb::FSUpd::updateFlags];
     if (verb.code() == VB_FSUpd) flags %= firstFlagOfLongVerb;
-    if (!node.sess.owner.empty()) { // there are files of others in it, whose next backup goes by its dates
+    const bool isOneUser = !node.sess.owner.empty() && node.sess.clientType != ClientType::serverNode;
+    if (isOneUser) { // there are files of others in it, whose next backup goes by its dates
         if (flags & nameFlag) return nodeNotAuthorized;
         flags &= sizes;
     }

@@ -31,18 +31,32 @@ void MemFree::operator()(char* start) const
         munmap(start, bytes);
 }
 
-// A group of processes can have a limit of its own.
+// A group of processes, such as a service, can have a limit of its own, and so can those above it. The line "0::/path"
+// of this process names its group; a container sees only what is in it.
+static std::uint64_t limitOfGroups()
+{
+    std::string text, group;
+    unsigned long long limit;
+    std::uint64_t least = UINT64_MAX;
+    const std::size_t at = fileReadAll("/proc/self/cgroup", text) ? std::string::npos : text.find("0::/");
+    if (at != std::string::npos) group = text.substr(at + 3, text.find('\n', at) - at - 3);
+    for (;; group.resize(group.rfind('/'))) {
+        if (!fileReadAll("/sys/fs/cgroup" + group + "/memory.max", text) &&
+            std::sscanf(text.c_str(), "%llu", &limit) == 1)
+            least = std::min<std::uint64_t>(least, limit);
+        if (group.empty()) return least;
+    }
+}
+
 std::uint64_t memAvailable()
 {
     std::string text;
-    unsigned long long ofMachineKB, ofGroup;
+    unsigned long long ofMachineKB;
     std::uint64_t available = UINT64_MAX;
     const std::size_t at = fileReadAll("/proc/meminfo", text) ? std::string::npos : text.find("MemAvailable:");
     if (at != std::string::npos && std::sscanf(&text[at], "MemAvailable: %llu", &ofMachineKB) == 1)
         available = ofMachineKB * 1024;
-    if (!fileReadAll("/sys/fs/cgroup/memory.max", text) && std::sscanf(text.c_str(), "%llu", &ofGroup) == 1)
-        available = std::min<std::uint64_t>(available, ofGroup);
-    return available;
+    return std::min(available, limitOfGroups());
 }
 
 std::size_t memOfProcess()

@@ -272,12 +272,12 @@ int Socket::setBufferSizes(int bytes)
     return firstError;
 }
 
-void socketAllowMany()
+std::uint64_t socketAllowMany()
 {
     rlimit limit{};
-    if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
-    limit.rlim_cur = limit.rlim_max;
-    setrlimit(RLIMIT_NOFILE, &limit);
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return UINT64_MAX;
+    const rlim_t before = std::exchange(limit.rlim_cur, limit.rlim_max);
+    return setrlimit(RLIMIT_NOFILE, &limit) == 0 ? limit.rlim_max : before;
 }
 
 // ---- Names ---------------------------------------------------------------------------------------------------------

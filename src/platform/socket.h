@@ -93,4 +93,5 @@ void socketAwait(std::span<SocketEvent> events, std::uint32_t milliseconds); // 
 // Under which account the other side has connected or listens; the system vouches for it.
 [[nodiscard]] int socketPeerAccount(const Socket& connection, std::uint32_t& account);
 
-void socketAllowMany(); // lets the process have as many connections as the system gives it
+// Lets the process have as many open files, and so connections, as the system gives it. Answers how many.
+std::uint64_t socketAllowMany();

@@ -8,6 +8,7 @@
 #include "policy/pmdomain.h"
 #include "schedule/cs_private.h"
 #include "schedule/csplan.h"
+#include "session/smplaces.h"
 
 static pkMutex mutex("csSettings");
 static SchedulerSettings current GUARDED_BY(mutex);
@@ -25,7 +26,7 @@ const char* csModeText(SchedulingMode mode)
     return index < std::size(words) ? words[index] : "?";
 }
 
-int csMostSessions() { return static_cast<int>(options.maxSessions * csGetSettings().sessionsPercent / 100); }
+int csMostSessions() { return static_cast<int>(std::int64_t{smMostClients()} * csGetSettings().sessionsPercent / 100); }
 
 AdmAnswer csGetSettingsForChange(tmTxnDesc* txn, SchedulerSettings& settings)
 {

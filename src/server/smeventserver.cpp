@@ -35,7 +35,8 @@ private:
     ServerSession server; // null: none is open
     std::vector<std::byte> lastSent;
     unsigned circlesToHide = 0;
-    std::string reason; // why no more is sent; empty: it is
+    bool isRefused = false; // the last session, by the other server
+    std::string reason;     // why no more is sent; empty: it is
 };
 } // namespace
 
@@ -106,10 +107,10 @@ bool EventServer::sendVerb(std::span<std::byte> verb)
 bool EventServer::openSession(const std::string& name)
 {
     TRACE(SESSION, "EventServerReceiver opening session with %s.", name.c_str());
-    if (smServOpenSession({.server = name, .mode = OpenMode::eventServer}, server) != servOk) {
-        server.reset();
-        return false;
-    }
+    const int rc = smServOpenSession({.server = name, .mode = OpenMode::eventServer}, server);
+    isRefused = rc && rc != servUnreachable;
+    if (rc) server.reset();
+    if (rc) return false;
     if (lastSent.empty()) return true;
     TRACE(SESSION, "EventServerReceiver resending last successfull event .");
     return sendVerb(lastSent);
@@ -139,13 +140,15 @@ std::string EventServer::insist(const std::string& name, VerbBuilder& verb)
 {
     constexpr unsigned mostTries = 6;
     constexpr std::uint32_t restMs = 120'000;
-    const std::string why = "server " + name + " could not be reached";
+    const auto why = [&] {
+        return "server " + name + (isRefused ? " refused the session, and its log says why" : " could not be reached");
+    };
     for (unsigned tries = 1; !trySending(name, verb.finish()); tries++) {
         if (tries == mostTries) {
             (void)admEndReceiver(receiverEventServer);
-            return giveUp(why);
+            return giveUp(why());
         }
-        if (restUnlessEnded(receiverEventServer, POINT("eventserver.rest") ? 1 : restMs)) return giveUp(why);
+        if (restUnlessEnded(receiverEventServer, POINT("eventserver.rest") ? 1 : restMs)) return giveUp(why());
     }
     return {};
 }

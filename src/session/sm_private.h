@@ -24,6 +24,6 @@ struct smGlobals {
 };
 extern smGlobals* SMV; // null before the first start
 
-bool smHasRoomForClient(); // fewer than MAXSESSIONS
+bool smHasRoomForClient();
 
 void smEndPreemption(SESSDESC& sess); // what was to end the session meanwhile ends it now

@@ -12,6 +12,7 @@
 #include "platform/clock.h"
 #include "process/media.h"
 #include "session/sm_private.h"
+#include "session/smplaces.h"
 #include "session/smstranger.h"
 
 smGlobals* SMV;
@@ -98,16 +99,35 @@ Session smFindSession(std::uint32_t sessNum)
 
 bool SmIsSessionActive(std::uint32_t sessNum) { return smFindSession(sessNum) != nullptr; }
 
+// Of the files that the process may open, clients' connections get a quarter, the volumes with their data another one,
+// and strangers the third. The last one is kept for the server itself and its administrators.
+static std::atomic<std::uint64_t> quarterOfFiles{UINT64_MAX};
+
+int smMostClients() { return static_cast<int>(std::min<std::uint64_t>(options.maxSessions, quarterOfFiles)); }
+
+int smMostStrangers() // for a moment there can be twice as many
+{
+    return static_cast<int>(std::min<std::uint64_t>(500, quarterOfFiles / 2));
+}
+
+void smShareFiles(std::uint64_t most)
+{
+    quarterOfFiles = most / 4;
+    const int clients = smMostClients();
+    if (clients < options.maxSessions)
+        outMsgf(SESS_FEW_OPEN_FILES, clients, static_cast<int>(options.maxSessions), most);
+}
+
 bool smHasRoomForClient()
 {
     const Locked locked(SMV->mutex);
-    return SMV->clientSessCount < options.maxSessions;
+    return SMV->clientSessCount < smMostClients();
 }
 
 bool smCountClientSession(SESSDESC& sess)
 {
     const Locked locked(SMV->mutex);
-    if (sess.isCounted || SMV->clientSessCount >= options.maxSessions) return sess.isCounted;
+    if (sess.isCounted || SMV->clientSessCount >= smMostClients()) return sess.isCounted;
     SMV->clientSessCount++;
     return sess.isCounted = true;
 }

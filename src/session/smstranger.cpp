@@ -10,8 +10,9 @@
 #include "platform/clock.h"
 #include "platform/socket.h"
 #include "session/session.h"
+#include "session/smplaces.h"
 
-static constexpr int mostStrangers = 500, placesOfKnown = 10;
+static constexpr int placesOfKnown = 10;
 static constexpr unsigned mostTold = 200, mostToldOfNetwork = 30; // of whom people read within a period
 static constexpr std::uint64_t periodNs = 600'000'000'000;
 
@@ -266,7 +267,7 @@ static CrowdSize whoMakesRoom() REQUIRES(mutex)
 {
     constexpr std::uint64_t restNs = 1'000'000;
     static std::uint64_t lastExchangeNs = 0;
-    if (strangers >= 2 * mostStrangers) return {}; // those who were sent away take a moment to go
+    if (strangers >= 2 * smMostStrangers()) return {}; // those who were sent away take a moment to go
     const CrowdSize most = largestCrowd();
     if (crowdAt(lastMet) < most) return most;
     const std::uint64_t now = clockMonotonicNs();
@@ -281,11 +282,11 @@ bool smHasRoomForStranger()
     bool isCrowdTold;
     {
         const Locked locked(mutex);
-        if (strangers < mostStrangers || hasPlaceLeft(lastMet)) return true;
+        if (strangers < smMostStrangers() || hasPlaceLeft(lastMet)) return true;
         most = whoMakesRoom();
         isCrowdTold = std::exchange(period.isCrowdTold, true);
     }
-    if (!isCrowdTold) outMsgf(SESS_TOO_MANY_STRANGERS, mostStrangers);
+    if (!isCrowdTold) outMsgf(SESS_TOO_MANY_STRANGERS, smMostStrangers());
     if (most.first) sendOldestAway(most);
     return most.first != 0;
 }

@@ -112,16 +112,24 @@ static void HtHelpPage(HtPage& page)
 static void HtRenewalPage(HtPage& page)
 {
     page.output.begin({.hasScript = true});
-    page.html << R"(<!DOCTYPE html>
+    page.html << "<!DOCTYPE html>\n<p id=\"old\" class=\"failed\">" << HT_PAGE_IS_OLD << R"( <span></span></p>
 <script>
+const old = document.getElementById('old');
+let since = new Date();
 async function renew() {
+    const live = parent.document.getElementById('live');
     try {
-        const answer = await fetch(parent.location.href), live = parent.document.getElementById('live');
+        const answer = await fetch(parent.location.href, {signal: AbortSignal.timeout(30000)});
         const now = new DOMParser().parseFromString(await answer.text(), 'text/html').getElementById('live');
         if (!now)
             parent.location.reload(); // the time of the sign-on is over
         else if (parent.getSelection().isCollapsed && !live.contains(parent.document.activeElement))
             live.innerHTML = now.innerHTML;
+        since = new Date();
+        old.remove();
+    } catch {
+        old.lastChild.textContent = since.toLocaleTimeString();
+        live.before(old);
     } finally {
         setTimeout(renew, 5000);
     }
@@ -165,9 +173,9 @@ static void HtCommandPage(HtPage& page)
         page.beginForm("/COMMANDFRAME", "output");
     else
         page.beginForm("/COMMANDPOST");
-    page.html << "<p class=\"line\"><input aria-label=\"" << HT_SERVER_COMMAND
-              << "\" name=\"$PP1\" maxlength=\"1500\" autofocus required><button>" << HT_SUBMIT
-              << "</button></p></form>";
+    page.html << "<input type=\"hidden\" name=\"$FORM\" value=\"/COMMAND\"><p class=\"line\"><input aria-label=\""
+              << HT_SERVER_COMMAND << "\" name=\"$PP1\" value=\"" << (page.typed ? page.typed->get("$PP1") : "")
+              << "\" maxlength=\"1500\" autofocus required><button>" << HT_SUBMIT << "</button></p></form>";
     if (page.visitor.proxy.empty())
         page.html << "<iframe title=\"" << HT_OUTPUT << "\" name=\"output\" style=\"height:28em\"></iframe>";
 }
@@ -227,9 +235,9 @@ static HtContext returnPage(const std::string& path)
 // The form is shown once more, as somebody has filled it in.
 static void showAgain(HtPage& page, const HtForm& form)
 {
-    if (!page.at.endsIn(HtType::operation) && !page.at.endsIn(HtType::task)) return;
     page.typed = &form;
-    HtElementPage(page);
+    if (page.at.fixed == "/COMMAND") return HtCommandPage(page);
+    if (page.at.endsIn(HtType::operation) || page.at.endsIn(HtType::task)) HtElementPage(page);
 }
 
 void HtResumeForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form, const std::string& cookie)
@@ -272,7 +280,8 @@ static void leadToServer(HtOutput& output, const HtVisitor& visitor, const HtFor
 void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path, const HtForm& form)
 {
     if (form.get("$KEY") != visitor.formKey || visitor.formKey.empty()) {
-        if (const std::string sent = form.kept(); !sent.empty()) return HtResumeForm(output, visitor, HtForm(sent));
+        const std::string sent = path == "/COMMANDFRAME" ? "" : form.kept(); // above the frame the line still stands
+        if (!sent.empty()) return HtResumeForm(output, visitor, HtForm(sent));
         HtPage page(output, visitor);
         return HtMessagePage(page, HT_NO_AUTH, HT_FOREIGN_FORM, "403 Forbidden");
     }

@@ -143,7 +143,7 @@ static Class nodeClass()
             {{"REGISTER", ID_OP_NEW_NODE, constructor, policyRight,
               command("REGISTER NODE", {newWord(HD_NODE_NAME, 64), password(HT_PASSWORD)})},
              {"UPDATE", ID_OP_CHANGE, forObject, policyRight, command("UPDATE NODE $OBJECTNAME")},
-             {"PASSWORD", ID_OP_PASSWORD, forObject, policyRight,
+             {"PASSWORD", ID_OP_PASSWORD, forObject, policyRight | idOwner,
               command("UPDATE NODE $OBJECTNAME", {password(HT_NEW_PW)})},
              {"LOCK", ID_OP_LOCK, forObject, policyRight, command("LOCK NODE $OBJECTNAME")},
              {"UNLOCK", ID_OP_UNLOCK, forObject, policyRight, command("UNLOCK NODE $OBJECTNAME")},

@@ -202,7 +202,7 @@ static bool mayUse(std::uint8_t needed, std::uint8_t held)
 {
     if (needed == idAnybody) return true;
     for (const IdRight right : {idSystem, idPolicy, idStorage, idAnalyst, idOperator, idOwner})
-        if (needed & right) return held & right || needed & held & idSelf;
+        if (needed & right) return held & right || needed & held & (idSelf | idOwner);
     return true;
 }
 

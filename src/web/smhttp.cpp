@@ -195,6 +195,7 @@ static bool isForeign(const HttpRequest& request)
 // What no browser sends; null: there is an answer.
 static const char* refusalOf(const HttpRequest& request)
 {
+    if (request.refusal) return request.refusal;
     if (!request.url.starts_with('/')) return "400 Bad Request";
     if (request.method != "GET" && request.method != "HEAD" && request.method != "POST")
         return "405 Method Not Allowed";
@@ -255,11 +256,13 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
     if (const HtRc rc = visitor.admitCookie(request.cookie(cookieName(sess)))) {
         const bool isFrame = request.url.ends_with("FRAME");
         const bool isPage = request.method != "POST" && !request.url.starts_with("/ADMIN/") && request.url != "/LOGOFF";
-        return HtSignOnPage(output, HtVisitor(), rc,
+        const std::string sent = HtForm(request.body).kept();
+        // A part of the page that renews itself may have been told already that the time is over.
+        return HtSignOnPage(output, HtVisitor(), rc == htSignedOff && !sent.empty() ? htTimedOut : rc,
                             isFrame  ? "/COMMAND"
                             : isPage ? request.url
                                      : "/",
-                            HtForm(request.body).kept());
+                            sent);
     }
     greet(sess, visitor);
     if (visitor.isNew()) announce(sess);

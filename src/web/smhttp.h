@@ -10,6 +10,7 @@ struct SESSDESC;
 struct HttpRequest {
     std::string method, url, body{};
     std::map<std::string, std::string> headers{}; // by their names in small letters
+    const char* refusal = nullptr;                // the answer to what is no sound request
     std::string header(const std::string& name) const
     {
         const auto found = headers.find(name);
@@ -17,7 +18,7 @@ struct HttpRequest {
     }
     std::string cookie(const std::string& name) const; // empty: it has none
 };
-// False: it is none, and gets no answer. Whether its sender is known, which the head tells, decides how long it may be.
+// False: the sender has gone. Whether he is known, which the head tells, decides how long it may be.
 [[nodiscard]] bool HttpReadRequest(SESSDESC& sess, HttpRequest& request, const std::function<bool()>& isKnown);
 
 // Browsers see pages from now on. Until then, and on a storage agent, they are told that there are none.

@@ -2,13 +2,14 @@
 #include <charconv>
 
 #include "kernel/strings.h"
-#include "output/trace.h"
 #include "platform/clock.h"
 #include "session/session.h"
 #include "web/smhttp.h"
 
 static constexpr std::size_t longestRequest = 2'048'000, longestLine = 8192, longestHead = 32768;
 static constexpr int receivesOfLine = 4, receivesOfHead = 100;
+static constexpr const char *badRequest = "400 Bad Request", *lineTooLong = "414 URI Too Long",
+                            *bodyTooLong = "413 Payload Too Large";
 
 std::string HttpRequest::cookie(const std::string& name) const
 {
@@ -49,21 +50,22 @@ static bool takeHead(std::string& received, std::vector<std::string>& lines)
     return false;
 }
 
-static bool readHead(SESSDESC& sess, std::string& received, std::vector<std::string>& lines)
+static bool readHead(SESSDESC& sess, HttpRequest& request, std::vector<std::string>& lines)
 {
-    for (int receives = 1; receives <= receivesOfHead; receives++) {
-        if (!receiveMore(sess, received)) return false;
-        if (takeHead(received, lines)) return true;
-        if (received.size() > longestHead || (lines.empty() && receives >= receivesOfLine)) return false;
+    for (int receives = 1; receiveMore(sess, request.body); receives++) {
+        if (takeHead(request.body, lines)) return true;
+        const bool isTooSlow = receives == receivesOfHead || (lines.empty() && receives >= receivesOfLine);
+        if (!isTooSlow && request.body.size() <= longestHead) continue;
+        request.refusal = lines.empty() ? lineTooLong : badRequest;
+        return true;
     }
     return false;
 }
 
-static bool readLines(const std::vector<std::string>& lines, HttpRequest& request)
+static const char* readLines(const std::vector<std::string>& lines, HttpRequest& request)
 {
-    if (lines.empty()) return false;
     for (const std::string& line : lines) {
-        if (line.size() > longestLine) return false;
+        if (line.size() > longestLine) return lineTooLong;
         const std::size_t colon = line.find(':');
         if (&line == lines.data()) {
             std::string_view left = line;
@@ -74,15 +76,17 @@ static bool readLines(const std::vector<std::string>& lines, HttpRequest& reques
         } else if (colon != std::string::npos)
             request.headers[strLower(line.substr(0, colon))] = strTrim(std::string_view(line).substr(colon + 1));
     }
-    return !request.url.empty();
+    return request.url.empty() ? badRequest : nullptr;
 }
 
-static bool bodySize(const HttpRequest& request, std::size_t& size)
+static const char* readBodySize(const HttpRequest& request, std::size_t& size)
 {
     const std::string text = request.header("content-length");
     size = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), size);
-    return text.empty() || (error == std::errc() && end == text.data() + text.size() && size <= longestRequest);
+    if (text.empty()) return nullptr;
+    if (error == std::errc::result_out_of_range || size > longestRequest) return bodyTooLong;
+    return error == std::errc() && end == text.data() + text.size() ? nullptr : badRequest;
 }
 
 bool HttpReadRequest(SESSDESC& sess, HttpRequest& request, const std::function<bool()>& isKnown)
@@ -90,11 +94,11 @@ bool HttpReadRequest(SESSDESC& sess, HttpRequest& request, const std::function<b
     constexpr std::size_t longestOfStranger = 32768;
     std::vector<std::string> lines;
     std::size_t size = 0;
-    if (!readHead(sess, request.body, lines) || !readLines(lines, request) || !bodySize(request, size)) {
-        TRACE(SESSION, "session %u: no sound request", sess.sessNum);
-        return false;
-    }
-    if (size > longestOfStranger && !isKnown()) return false;
+    if (!readHead(sess, request, lines)) return false;
+    if (!request.refusal) request.refusal = readLines(lines, request);
+    if (!request.refusal) request.refusal = readBodySize(request, size);
+    if (!request.refusal && size > longestOfStranger && !isKnown()) request.refusal = bodyTooLong;
+    if (request.refusal) return true;
     while (request.body.size() < size)
         if (!receiveMore(sess, request.body)) return false;
     request.body.resize(size);

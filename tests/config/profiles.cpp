@@ -128,7 +128,9 @@ TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
 
     // Without what was in the way all of it comes. Whether a command runs here is this server's own decision.
     here("update schedule tidy type=administrative active=no");
+    refresh(CC_REFRESH_ENDED); // what stays because its own definition says so is no failure
     here("update server store allowreplace=yes");
+    there("update server store description=theirs");
     refresh(CC_REFRESH_ENDED);
     EXPECT_EQ(select("active from admin_schedules where schedule_name='TIDY'"), "YES");
     here("update schedule tidy type=administrative active=no");
@@ -163,7 +165,17 @@ TEST_F(ManagedServer, IsItsOwnAgainWithoutSubscriptions)
     }));
     EXPECT_TRUE(here("delete subscription all discardobjects=yes", RC_INUSE).says(CC_ADMIN_SCHED_DISCARD_FAILED));
     EXPECT_EQ(select("count(*) from scripts where name='HELLO'"), "0");
+    alpha.forget();
+    there("notify subscribers");
+    EXPECT_TRUE(alpha.says(CC_REFRESH_ENDED));
+    EXPECT_EQ(select("count(*) from scripts where name='HELLO'"), "1");
     here("update schedule tidy type=administrative active=no");
+    there("lock profile all");
+    alpha.forget();
+    there("notify subscribers");
+    EXPECT_TRUE(alpha.says(CC_REF_PROFILE_IS_LOCKED));
+    EXPECT_TRUE(alpha.says(CC_REFRESH_FAILED));
+    EXPECT_EQ(select("locked from profiles where profile_name='ALL'"), "YES");
     here("delete subscription all discardobjects=yes");
     EXPECT_EQ(select("count(*) from admin_schedules"), "0");
     here("delete subscription default_profile");

@@ -1,6 +1,8 @@
 // Many sessions at once on one server, and the end of any of them from outside. KORB_SESSIONS=2000 korbtests
 // --gtest_filter='LiveServer.Many*' shows it with as many idle ones, and a tenth of that busy.
+#include "messages/session.h"
 #include "session/liveserver.h"
+#include "session/smplaces.h"
 
 static bool ends(const std::string& node, SessState state)
 {
@@ -71,4 +73,20 @@ TEST_F(LiveServer, ManySessionsWorkAtOnceAndEachCanBeCancelled)
     EXPECT_EQ(std::count_if(idle.begin(), idle.end(), [](const auto& client) { return client->isServed(); }),
               static_cast<std::ptrdiff_t>(idleCount) - 1);
     server.halt();
+}
+
+TEST_F(LiveServer, FewerClientsGetInWhereFewFilesCanBeOpen)
+{
+    server.add(NodeRegistration{.name = "CROWD", .password = "p"});
+    smShareFiles(16);
+    EXPECT_TRUE(server.says(SESS_FEW_OPEN_FILES));
+    std::vector<std::unique_ptr<TestClient>> clients;
+    for (int i = 0; i < 4; i++) {
+        clients.push_back(std::make_unique<TestClient>(server.connect()));
+        EXPECT_TRUE(clients.back()->enter({.name = "CROWD"}, "p")) << i;
+    }
+    TestClient late(server.connect());
+    EXPECT_FALSE(late.enter({.name = "CROWD"}, "p"));
+    EXPECT_TRUE(server.says(SESS_REFU_MAXSESS));
+    smShareFiles(UINT64_MAX);
 }

@@ -163,15 +163,21 @@ TEST_F(ServerVolumes, AreDeletedThereToo)
     EXPECT_EQ(volume.substr(0, 8), "FAR.BFS.");
     EXPECT_EQ(countThere(), "1");
     EXPECT_EQ(joe->run("rename filespace alpha KORB.SERVER /other").rc, RC_INVALIDUSE);
-    {
+    const auto giveUp = [this](std::uint64_t id) {
         tmTxn txn(HERE);
-        EXPECT_EQ(bfDestroy(txn, 1, false), bfOk);
+        alpha.forget();
+        EXPECT_EQ(bfDestroy(txn, id, false), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
-    }
-    EXPECT_TRUE(alpha.says(SS_SCRATCH_VOL_DELETED));
-    EXPECT_TRUE(untilTrue([this] { return run("show virtvol far").text.find("TRUE") != std::string::npos; }));
-    joe->run("expire inventory wait=yes");
+        EXPECT_TRUE(alpha.says(SS_SCRATCH_VOL_DELETED));
+        EXPECT_TRUE(untilTrue([this] { return run("show virtvol far").text.find("TRUE") != std::string::npos; }));
+        joe->run("expire inventory wait=yes");
+    };
+    giveUp(1);
     EXPECT_EQ(countThere(), "0");
+    run("update server far delgraceperiod=7"); // though a session with it rests
+    ASSERT_EQ(store(2, 1000), bfOk);
+    giveUp(2);
+    EXPECT_EQ(countThere(), "1");
     run("delete server far", RC_INUSE);
 }
 

@@ -206,14 +206,17 @@ TEST_F(Browser, AFormThatFailsOrComesTooLateIsNotLost)
     EXPECT_NE(open.find("value=\"room 7\""), std::string::npos);
 
     clockJump(601);
-    const std::string late = give(form);
-    std::string waiting = between(late, "name=\"$SENT\" value=\"", "\"");
-    for (std::size_t i = 0; (i = waiting.find("&amp;", i)) != std::string::npos;) waiting.erase(++i, 4);
-    EXPECT_NE(late.find(outGetMsgText(HT_TIMED_OUT)), std::string::npos) << late;
-    EXPECT_EQ(waiting.find("hushhush"), std::string::npos);
-    const std::string again = post("/SignOnPost", "USERID=joe&PASSWORD=joes&$SENT=" + HtConvertToURLFormat(waiting));
-    EXPECT_NE(again.find("Set-Cookie: "), std::string::npos);
-    EXPECT_NE(again.find("value=\"room 7\""), std::string::npos) << again;
+    get("/EVENTFRAME"); // which asks by itself
+    for (const std::string& late : {give(form), post("/COMMANDFRAME", "$KEY=x&$FORM=%2FCOMMAND&$PP1=see+room+7")}) {
+        std::string waiting = between(late, "name=\"$SENT\" value=\"", "\"");
+        for (std::size_t i = 0; (i = waiting.find("&amp;", i)) != std::string::npos;) waiting.erase(++i, 4);
+        EXPECT_NE(late.find(outGetMsgText(HT_TIMED_OUT)), std::string::npos) << late;
+        EXPECT_EQ(waiting.find("hushhush"), std::string::npos);
+        const std::string again =
+            post("/SignOnPost", "USERID=joe&PASSWORD=joes&$SENT=" + HtConvertToURLFormat(waiting));
+        EXPECT_NE(again.find("Set-Cookie: "), std::string::npos);
+        EXPECT_NE(again.find("room 7\""), std::string::npos) << again;
+    }
     clockJump(-601);
 }
 
@@ -385,9 +388,10 @@ TEST_F(Browser, AnswersWhateverIsARequest)
     EXPECT_TRUE(send("OPTIONS / HTTP/1.0\r\n\r\n").starts_with("HTTP/1.0 405 "));
     EXPECT_TRUE(send("GET nothing\r\n\r\n").starts_with("HTTP/1.0 400 "));
     EXPECT_TRUE(send("POST / HTTP/1.0\r\nTransfer-Encoding: chunked\r\n\r\n").starts_with("HTTP/1.0 411 "));
-    EXPECT_EQ(send("GET /" + std::string(9000, 'x') + " HTTP/1.0\r\n\r\n"), "");
-    EXPECT_EQ(send("POST / HTTP/1.0\r\ncontent-length: 2048001\r\n\r\n"), "");
-    EXPECT_EQ(send("POST / HTTP/1.0\r\ncontent-length: -1\r\n\r\n"), "");
+    EXPECT_TRUE(send("hello\r\n\r\n").starts_with("HTTP/1.0 400 "));
+    EXPECT_TRUE(send("GET /" + std::string(9000, 'x') + " HTTP/1.0\r\n\r\n").starts_with("HTTP/1.0 414 "));
+    EXPECT_TRUE(send("POST / HTTP/1.0\r\ncontent-length: 2048001\r\n\r\n").starts_with("HTTP/1.0 413 "));
+    EXPECT_TRUE(send("POST / HTTP/1.0\r\ncontent-length: -1\r\n\r\n").starts_with("HTTP/1.0 400 "));
     EXPECT_TRUE(send("GET /file/../registry HTTP/1.0\n\n").starts_with("HTTP/1.0 404 "));
     const std::string led = sendPlainly(securePort, "GET / HTTP/1.1\r\nHost: here:1543\r\nAccept: */*\r\n\r\n");
     EXPECT_EQ(between(led, "Location: ", "\r"), "https://here:1543/") << led;

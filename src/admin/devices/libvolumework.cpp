@@ -1,5 +1,7 @@
 // CHECKIN, CHECKOUT and LABEL LIBVOLUME, AUDIT and SCAN LIBRARY, CLEAN DRIVE: what libraries do as background
 // processes.
+#include <atomic>
+
 #include "admin/devices/librarycommands.h"
 #include "admin/devices/volumeselection.h"
 #include "command/admdirectory.h"
@@ -256,8 +258,9 @@ static AdmRc checkIn(admCmdDesc& cmd)
 namespace
 {
 struct ManyCheckouts : MmsRequest {
-    MmsCheckout each{}; // with the volume that is checked out now
+    MmsCheckout each{};
     std::vector<std::string> volumes{};
+    std::atomic<std::size_t> now{0}; // which of them is checked out
     bool isOne = false;
 };
 } // namespace
@@ -269,6 +272,7 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
     for (const std::string& volume : all.volumes) all.each.leaving->all.emplace_back(all.library, volume);
     for (const std::string& volume : all.volumes) {
         if (work.isCancelled() && !all.each.leaving->isOut(all.library, volume)) break;
+        all.now = static_cast<std::size_t>(&volume - all.volumes.data());
         MmsCheckout one = all.each;
         one.volume = volume;
         one.isUnwanted = all.isUnwanted;
@@ -358,8 +362,9 @@ static AdmRc checkOut(admCmdDesc& cmd)
     if (const MmsRc rc = findVolumes(request, selection))
         return pvrCmdReportRc(cmd, rc, {.library = request.library, .volume = volume});
     work->tells = [](const LibraryWork<ManyCheckouts>& of) {
-        return of.isCancelled() ? outGetMsgText(MMS_CANCEL_PENDING, "CHECKOUT LIBVOLUME", of.request.library)
-                                : outGetMsgText(MMS_CHECKOUT_WORKING, of.request.each.volume, of.request.library);
+        return of.isCancelled()
+                   ? outGetMsgText(MMS_CANCEL_PENDING, "CHECKOUT LIBVOLUME", of.request.library)
+                   : outGetMsgText(MMS_CHECKOUT_WORKING, of.request.volumes[of.request.now], of.request.library);
     };
     ProcessNumber process = 0;
     const AdmRc rc = begin(

@@ -289,7 +289,7 @@ static AdmRc identify(const admCmdDesc& cmd, tmTxnDesc* txn, const PathOperands&
 {
     if (given.devices.empty()) return RC_OK;
     const PathTo to = given.to();
-    return pvrCmdReportRc(cmd, MmsIdentify(txn, to.library, to.drive, given.devices),
+    return pvrCmdReportRc(cmd, MmsIdentify(txn, to.library, to.drive, given.devices, given.detects.value_or(false)),
                           {.library = to.library, .drive = to.drive});
 }
 

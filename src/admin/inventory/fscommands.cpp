@@ -163,7 +163,8 @@ static AdmRc readDeletion(admCmdDesc& cmd, Deletion& given)
     return admReadFsNames(cmd, given.names);
 }
 
-static ImRc findFilespaces(const Node& node, const Deletion& given, ImFsDeletion& deletion)
+// A client can call a filespace "/a*", and whoever types that may mean this one alone, or all that it fits.
+static ImRc findFilespaces(const Node& node, const Deletion& given, ImFsDeletion& deletion, bool& isAmbiguous)
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
@@ -171,8 +172,10 @@ static ImRc findFilespaces(const Node& node, const Deletion& given, ImFsDeletion
     const ImRc rc = admForEachFs(txn, node.id, given.names, [&](const Filespace& fs) {
         deletion.ids.push_back(fs.id);
         only = outDisplayName(fs.name);
+        isAmbiguous |= given.names.pattern && only == given.names.text;
         return true;
     });
+    isAmbiguous &= deletion.ids.size() > 1;
     deletion.shownName = deletion.ids.size() == 1 ? only : given.names.text;
     return rc;
 }
@@ -205,7 +208,9 @@ static AdmRc findDeletions(const admCmdDesc& cmd, const Deletion& given, std::ve
         }
         ImFsDeletion deletion = deletionOf(node, given);
         rc = admDemandNode(cmd, node);
-        if (!rc) rc = admReplyIm(cmd, findFilespaces(node, given, deletion));
+        bool isAmbiguous = false;
+        if (!rc) rc = admReplyIm(cmd, findFilespaces(node, given, deletion, isAmbiguous));
+        if (!rc && isAmbiguous) rc = admRefuse(cmd, RC_SYNTAX, ADM_FS_NAME_AND_PATTERN, given.names.text, node.name);
         if (!rc && !deletion.ids.empty()) deletions.push_back(std::move(deletion));
         return rc == RC_OK;
     });

@@ -149,8 +149,9 @@ static AdmRc defineSubscription(admCmdDesc& cmd)
     return rc;
 }
 
-// In a transaction of its own, as those have in which the objects go.
-static int setVersion(const std::string& profile, std::uint64_t version, std::vector<ProfileObject>& objects)
+// In a transaction of its own, as those have in which the objects go. The oldest version there is has the next refresh
+// bring all of it back, should not all of it go.
+static int beginDiscard(const std::string& profile, std::vector<ProfileObject>& objects)
 {
     tmTxn txn(HERE);
     CcRole role;
@@ -158,7 +159,7 @@ static int setVersion(const std::string& profile, std::uint64_t version, std::ve
     int rc = ccReadRole(txn, role);
     Subscription mine{role.manager, ccLocalServer, profile};
     if (!rc) rc = subscriptions.fetch(txn, mine);
-    mine.version = version;
+    mine.version = 1;
     if (!rc) rc = subscriptions.replace(txn, mine);
     if (!rc) rc = ccListObjects(txn, role.manager, profile, objects);
     return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
@@ -166,16 +167,13 @@ static int setVersion(const std::string& profile, std::uint64_t version, std::ve
 
 static AdmRc discard(const admCmdDesc& cmd, const std::string& profile)
 {
-    constexpr std::uint64_t latest = ~0ULL; // a refresh that runs now brings nothing back
     std::vector<ProfileObject> objects;
-    const int rc = setVersion(profile, latest, objects);
+    const int rc = beginDiscard(profile, objects);
     if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
     bool areAllGone = true;
     for (const ProfileObject& object : objects)
         if (object.name != ccAllObjects) areAllGone &= ccDropObject(cmd.out, object, CcDeletion::discarded);
-    if (areAllGone) return RC_OK;
-    if (const int failed = setVersion(profile, 0, objects)) return admReply(cmd, admAnswerOfTable(failed));
-    return admRefuse(cmd, RC_INUSE, CC_SUBSCR_DISCARD_FAILED, profile);
+    return areAllGone ? RC_OK : admRefuse(cmd, RC_INUSE, CC_SUBSCR_DISCARD_FAILED, profile);
 }
 
 static AdmRc deleteSubscription(admCmdDesc& cmd)
@@ -183,8 +181,11 @@ static AdmRc deleteSubscription(admCmdDesc& cmd)
     std::string profile;
     bool discards = false;
     if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile)}, {{"DISCARDOBJECTS", 7, aYesNo(discards)}})) return rc;
-    if (discards)
+    std::optional<CcRefreshPause> pause;
+    if (discards) {
+        pause.emplace();
         if (const AdmRc rc = discard(cmd, profile)) return rc;
+    }
     const AdmRc rc = ccChange(cmd, false, [&](AdmChange& change, const CcRole& role) {
         int failed = subscriptions.remove(change, {role.manager, ccLocalServer, profile});
         if (failed == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, CC_SUBSCRIPTION_NOT_FOUND, profile);

@@ -4,6 +4,7 @@
 
 #include "command/admadmin.h"
 #include "command/admchange.h"
+#include "command/admmask.h"
 #include "command/admnames.h"
 #include "config/cc.h"
 #include "messages/admin.h"
@@ -82,6 +83,7 @@ static AdmRc setActive(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& sc
 // That there is such a command, and that a schedule may give it.
 static AdmRc checkServerCommand(const admCmdDesc& cmd, const std::string& text)
 {
+    if (text.find(admPasswordMark) != text.npos) return admRefuse(cmd, RC_SYNTAX, CS_CMD_HAS_MARKS, admPasswordMark);
     admCmdDesc later;
     later.out = cmd.out;
     later.administrator = cmd.administrator;

@@ -2,6 +2,7 @@
 #include "admin/admquery.h"
 #include "admin/managing.h"
 #include "admin/servers/servers_private.h"
+#include "command/admmask.h"
 #include "command/admnames.h"
 #include "command/admsettings.h"
 #include "kernel/strings.h"
@@ -158,16 +159,15 @@ static constexpr AdmColumn<ServerEntry> longColumns[] = {
 // Nobody may learn the passwords from it: a macro with these marks is refused until somebody has filled them in.
 static std::string definitionOf(const ServerEntry& server)
 {
-    constexpr const char* hidden = "?***?";
     std::string text = "DEFINE SERVER " + server.name;
     const auto add = [&text](const char* keyword, const std::string& value) {
         if (!value.empty()) text += std::string(" \\\n     ") + keyword + "=" + value;
     };
     const auto quoted = [](const std::string& value) { return value.empty() ? value : psQuoteString(value); };
     add("COMMMETHOD", server.method);
-    add("SERVERPASSWORD", server.password.empty() ? "" : hidden);
+    add("SERVERPASSWORD", server.password.empty() ? "" : admPasswordMark);
     add("NODENAME", server.info.nodePassword.empty() ? "" : server.info.nodeName);
-    add("PASSWORD", server.info.nodePassword.empty() ? "" : hidden);
+    add("PASSWORD", server.info.nodePassword.empty() ? "" : admPasswordMark);
     add("DELGRACEPERIOD", server.info.graceDays ? std::to_string(*server.info.graceDays) : "");
     add("DESCRIPTION", quoted(server.description));
     add("URL", quoted(server.url));

@@ -388,9 +388,10 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
 [[nodiscard]] MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& library, const std::string& name,
                                    bool withPaths = false);
 // For whoever defines a path: what the device is that it leads to. An empty drive stands for the library, which can
-// have several. They have been asked before, since nobody else is to wait for one that does not answer.
+// have several. They have been asked before, since nobody else is to wait for one that does not answer. It must have
+// the serial number that is known, unless it may have been replaced.
 [[nodiscard]] MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& library, const std::string& drive,
-                                const std::vector<MmsDevice>& devices);
+                                const std::vector<MmsDevice>& devices, bool mayBeReplaced = false);
 // The same rules for a row that goes into no table.
 [[nodiscard]] MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsDescribeDrive(LibraryType type, Drive& drive, const DriveChanges& changes, const char*& keyword);

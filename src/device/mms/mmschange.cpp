@@ -435,7 +435,7 @@ static MmsRc identifyLibrary(tmTxnDesc* txn, Library& library, const MmsDevice& 
 }
 
 MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& libraryName, const std::string& name,
-                  const std::vector<MmsDevice>& devices)
+                  const std::vector<MmsDevice>& devices, bool mayBeReplaced)
 {
     const auto answering =
         std::find_if(devices.begin(), devices.end(), [](const MmsDevice& one) { return one.answers; });
@@ -443,9 +443,12 @@ MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& libraryName, const std::str
     if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{libraryName};
     Drive drive{libraryName, name};
+    const bool forgets = mayBeReplaced && !device.identity.serial.empty();
     if (const MmsRc rc = MmsFetchLibrary(txn, library)) return rc;
+    if (name.empty() && forgets) library.serial.reset();
     if (name.empty()) return identifyLibrary(txn, library, device);
     if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
+    if (forgets) drive.serial.reset();
     if (const MmsRc rc = identify(txn, library.type, drive, device)) return rc;
     return replace(txn, drives, drive);
 }

@@ -13,6 +13,7 @@
 #include "session/methods/np.h"
 #include "session/methods/shm.h"
 #include "session/methods/tcp.h"
+#include "session/smplaces.h"
 
 static bool isNamed(const std::string& method)
 {
@@ -29,7 +30,7 @@ static bool isWanted(const std::string& method)
 
 int psCommInit()
 {
-    socketAllowMany();
+    smShareFiles(socketAllowMany());
     if (isNamed("NONE")) return 0;
     tcpInit();
     sslTcpInit();

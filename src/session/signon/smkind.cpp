@@ -8,6 +8,7 @@
 #include "session/signon/smkind_private.h"
 #include "session/signon/smpw.h"
 #include "session/sm_private.h"
+#include "session/smplaces.h"
 #include "session/smstranger.h"
 #include "session/verbs/verbs.h"
 
@@ -91,9 +92,7 @@ void smRunSession(SESSDESC& sess, SignOn& signOn)
 
 static bool tellPlace(const SESSDESC& sess, bool isThere)
 {
-    if (!isThere)
-        smTell(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform,
-               static_cast<int>(options.maxSessions));
+    if (!isThere) smTell(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform, smMostClients());
     return isThere;
 }
 

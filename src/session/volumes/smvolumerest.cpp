@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "command/admdirectory.h"
 #include "db/tmwaits.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
@@ -158,11 +159,20 @@ static void note(const std::string& server, int rc)
         refusedUntilNs.erase(server);
 }
 
+// UPDATE SERVER can have changed where the other server is, and what it has to know from the sign-on on.
+static bool isAsDefined(const ServerDefinition& definition)
+{
+    const auto now = serverDirectory.find(definition.name);
+    return now && now->highAddress == definition.highAddress && now->lowAddress == definition.lowAddress &&
+           now->info.nodeName == definition.nodeName &&
+           now->info.graceDays.value_or(definition.graceDays) == definition.graceDays;
+}
+
 int smTakeVolumeSession(const std::string& server, const ThreadContext& user, VolumeSessionPointer& session, bool waits)
 {
     bool hasRested = false;
     while ((session = takeResting(server, user))) {
-        if (session->server->ping() == servOk) return servOk;
+        if (isAsDefined(session->server->definition) && session->server->ping() == servOk) return servOk;
         hasRested = true; // but has ended meanwhile
     }
     if (smIsVolumeWorkUnwanted(user) || (!waits && !hasRested && isRefused(server))) return servUnreachable;

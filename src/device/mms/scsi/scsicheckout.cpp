@@ -62,6 +62,7 @@ static MmsRc moveToPort(Checkout& work, const std::vector<Element>& ports)
 static MmsRc awaitPort(Checkout& work)
 {
     OpRequest asked({.what = OpAsk::emptyPorts,
+                     .deviceType = ScsiMediaType(work.request.library),
                      .volume = work.request.volume,
                      .library = work.request.library,
                      .minutes = work.request.waitMinutes.value_or(mmsNoTimeLimit)});
@@ -112,6 +113,7 @@ static void tellWhere(Checkout& work)
     if (!request.removes || request.waitsForPort || request.failsWhenFull)
         return outMountMsgf(MMS_REMOVE_VOL_AT_CONVENIENCE, request.volume, at, request.library);
     OpRequest asked({.what = request.port ? OpAsk::removeFromPort : OpAsk::removeFromSlot,
+                     .deviceType = ScsiMediaType(request.library),
                      .volume = request.volume,
                      .library = request.library,
                      .slot = static_cast<unsigned>(at),

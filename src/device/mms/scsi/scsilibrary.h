@@ -139,6 +139,7 @@ void ScsiRelabelScratch(const std::string& library, const std::string& volume); 
 // ---- What check-in and labelling share -----------------------------------------------------------------------------
 
 bool ScsiHasPorts(const std::string& library);
+std::string ScsiMediaType(const std::string& library); // for requests to people; "ANY" when it has several
 // The homes of the library's volumes: what lies elsewhere, nobody knows yet.
 [[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
 // A volume that somebody puts into the library when he is asked for it: into a port, or if there are none into `slot`.

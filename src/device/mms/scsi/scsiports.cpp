@@ -62,7 +62,7 @@ bool ScsiHasPorts(const std::string& library)
     return !elements.read(library) && !elements.of(ElementKind::port).empty();
 }
 
-static std::string typeName(const std::string& library)
+std::string ScsiMediaType(const std::string& library)
 {
     const PvrTypeRow* const type =
         pvrTypeOf({.type = static_cast<DeviceType>(MmsDeviceTypeOf(library).value_or(mmsUnknownDevice))});
@@ -93,7 +93,7 @@ MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const s
     OpRequest asked({.what = !intoPort ? OpAsk::insertIntoSlot
                              : leaving ? OpAsk::exchangeInPort
                                        : OpAsk::insertIntoPort,
-                     .deviceType = typeName(request.library),
+                     .deviceType = ScsiMediaType(request.library),
                      .volume = volume,
                      .writes = true,
                      .library = request.library,
@@ -118,7 +118,7 @@ MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_
     ports.close();
     if (!minutes) return mmsOk;
     OpRequest asked({.what = OpAsk::fillPorts,
-                     .deviceType = typeName(request.library),
+                     .deviceType = ScsiMediaType(request.library),
                      .library = request.library,
                      .minutes = minutes});
     while (!asked.reply())
