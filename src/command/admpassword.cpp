@@ -16,6 +16,7 @@
 #include "messages/start.h"
 #include "output/outmsg.h"
 #include "platform/file.h"
+#include "platform/filesystem.h"
 
 void admWipe(std::string& secret) { wipeMemory(std::as_writable_bytes(std::span(secret))); }
 
@@ -196,11 +197,20 @@ static void keepKeys()
     const std::vector<std::string> keys = secretOptions.passwordKeys.get();
     std::vector<std::string> kept;
     AdmSecret text;
-    if (fileExists(file) && optReadKeys(file, "", kept)) return;
+    // Whoever starts the server once as another user leaves no file that its own one could not read.
+    if (fileExists(file) ? optReadKeys(file, "", kept) : !folderIsOwn(psGetInstancePath())) return;
     if (kept.size() == keys.size()) return; // all of them are in the list
     for (const std::string& key : keys) text.text += key + "\n";
     const int error = fileReplace(file, text.text);
     error ? outMsgf(START_FILE_ERROR, file, fileErrorText(error)) : outMsgf(PASSWORD_KEY_FOUND, file);
+}
+
+void admAddPasswordKey(const std::string& key)
+{
+    std::vector<std::string> keys = secretOptions.passwordKeys.get();
+    if (std::find(keys.begin(), keys.end(), key) == keys.end()) keys.push_back(key);
+    secretOptions.passwordKeys.set(keys);
+    keepKeys();
 }
 
 namespace
@@ -220,8 +230,9 @@ template <typename Row> void PasswordCount::add(tmTxnDesc* txn, const Table<Row>
     for (const Row& row : table.scan(txn, rc)) {
         AdmSecret password;
         if (row.password.empty()) continue;
-        const bool isRead = !AdmDecryptPassword({row.password, row.cipher}, seedOf(row), password.text) &&
-                            (row.cipher != byOwnKey || strIsValidName(password.text));
+        const bool isRead =
+            row.cipher != byOwnKey || (!AdmDecryptPassword({row.password, row.cipher}, seedOf(row), password.text) &&
+                                       strIsValidName(password.text));
         (isRead ? readable : lost)++;
     }
 }

@@ -81,23 +81,21 @@ int optReadKeys(const std::string& name, std::string_view before, std::vector<st
         const std::string_view line = rest.substr(0, rest.find('\n'));
         rest.remove_prefix(std::min(line.size() + 1, rest.size()));
         if (strUpper(line.substr(0, before.size())) == before) addKey(strTrim(line.substr(before.size())), keys);
+        if (before.empty()) addKey(line, keys); // which older servers took as it stands
     }
     return 0;
 }
 
 // No file tells whose key it has, and each of them can be lost, or come from another server.
-static int readPasswordKeys(const std::string& name)
+static void readPasswordKeys(const std::string& name)
 {
     std::vector<std::string> keys;
     addKey(secretOptions.passwordKey.get(), keys);
-    if (const int error = fileExists(name) ? optReadKeys(name, "", keys) : 0) {
-        outMsgf(OPT_FILE_UNREADABLE, name, fileErrorText(error));
-        return 1;
-    }
+    if (const int error = fileExists(name) ? optReadKeys(name, "", keys) : 0)
+        outMsgf(OPT_FILE_UNREADABLE, name, fileErrorText(error)); // others may have the key
     for (const std::string& file : options.deviceConfigFiles.get())
         if (!psCheckList(psInInstance(file), psIsText)) (void)optReadKeys(psInInstance(file), "SET PASSWORDKEY ", keys);
     secretOptions.passwordKeys.set(keys);
-    return 0;
 }
 
 int optReadFile(const std::string& name)
@@ -112,5 +110,6 @@ int optReadFile(const std::string& name)
     const bool areKnown = splitLines(name, text, lines);
     const bool areRight = storeLines(name, lines);
     if (options.riskCompressionCorruption) outMsgf(OPT_COMPRESSION_RISK, name);
-    return areKnown && areRight ? readPasswordKeys(folderOf(name) + "/" + passwordKeyFile) : 1;
+    readPasswordKeys(folderOf(name) + "/" + passwordKeyFile);
+    return areKnown && areRight ? 0 : 1;
 }

@@ -57,6 +57,12 @@ bool folderIsWritable(const std::string& folder)
     return ::faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;
 }
 
+bool folderIsOwn(const std::string& folder)
+{
+    struct stat status;
+    return ::stat(folder.c_str(), &status) == 0 && status.st_uid == ::geteuid();
+}
+
 bool fileIsSpecial(const std::string& path)
 {
     struct stat status;

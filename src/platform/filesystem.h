@@ -10,6 +10,7 @@ struct FileSystem {
 };
 [[nodiscard]] int fileSystemOf(const std::string& folder, FileSystem& system);
 bool folderIsWritable(const std::string& folder); // for this program's user
+bool folderIsOwn(const std::string& folder);      // it belongs to him
 
 // Removes a large file. While a file system frees the room of one, it often keeps everybody from forcing anything to
 // the disk; so this happens in pieces, unless somebody else still has the file.

@@ -66,9 +66,16 @@ static AdmRc defineClass(admCmdDesc& cmd)
     return RC_OK;
 }
 
+static AdmRc takeKey(admCmdDesc& cmd)
+{
+    if (cmd.tokens.size() < 3) return RC_SYNTAX;
+    admAddPasswordKey(cmd.tokens[2].text);
+    return RC_OK;
+}
+
 // ---- Statements ----------------------------------------------------------------------------------------------------
 
-struct ConfigStatement { // without a routine: the start has read it already
+struct ConfigStatement {
     const char* object;
     unsigned least; // shortest abbreviation
     AdmRc (*take)(admCmdDesc&);
@@ -79,7 +86,7 @@ static constexpr ConfigStatement statements[] = {
     {"DEVCLASS", 3, defineClass},         {"LIBRARY", 4, admDefineLibraryFromConfig},
     {"PATH", 2, admDefinePathFromConfig}, {"DRIVE", 2, admDefineDriveFromConfig},
     {"SERVERNAME", 7, setName},           {"STANAME", 4, setName},
-    {"PASSWORDKEY", 9, nullptr},          {"SERVERPASSWORD", 7, setPassword},
+    {"PASSWORDKEY", 9, takeKey},          {"SERVERPASSWORD", 7, setPassword},
     {"STAPASSWORD", 7, setPassword},      {"SERVERHLADDRESS", 7, setHighAddress},
     {"STAHLADDRESS", 7, setHighAddress},  {"SERVERLLADDRESS", 7, setLowAddress},
     {"STALLADDRESS", 7, setLowAddress},   {"SERVER", 4, admDefineServerFromConfig},
@@ -106,7 +113,7 @@ bool ssIsDevConfig(std::string_view start)
 
 static bool isPassedOver(const ConfigStatement& statement, const admCmdDesc& cmd, const std::string& deviceClass)
 {
-    if (statement.take != defineClass) return !statement.take;
+    if (statement.take != defineClass) return false;
     return cmd.tokens.size() < 3 || strUpper(cmd.tokens[2].text) != deviceClass || pvrFindDevClass(deviceClass);
 }
 
