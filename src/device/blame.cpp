@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "platform/clock.h"
@@ -10,57 +12,70 @@
 namespace
 {
 struct Suspicion : PvrFailure {
-    bool isAgainstDrive = false, isAgainstVolume = false;
-    bool isProven = false; // the volume was to blame
+    bool isAgainstDrive = !isOfCartridge, isAgainstVolume = !volume.empty();
+    bool wasAsked = false, isAgain = false;
     std::uint64_t sinceNs = clockMonotonicNs();
 
     std::uint64_t ageNs() const { return clockMonotonicNs() - sinceNs; }
+    bool isOf(const PvrFailure& now) const { return volume == now.volume && work == now.work; }
 };
 } // namespace
 
-static constexpr std::uint64_t minuteNs = 60'000'000'000, weekNs = 7 * 24 * 60 * minuteNs;
+static constexpr std::uint64_t minuteNs = 60'000'000'000;
 static pkMutex mutex("&PVRV->blame");
 static std::vector<Suspicion> all GUARDED_BY(mutex);
 
-// Of the volume: in two drives, or again in the only one, which has worked with others meanwhile.
-static bool isProof(const Suspicion& before, const PvrFailure& now)
+// What a bad volume has done says nothing of its drives.
+static bool isVolumes(const PvrFailure& now) REQUIRES(mutex)
 {
-    if (!before.isAgainstVolume || before.volume != now.volume || before.work != now.work) return false;
-    return before.isProven || before.device != now.device || (now.hasNoOtherDrive && !before.isAgainstDrive);
+    const bool is = std::any_of(all.begin(), all.end(), [&now](const Suspicion& one) {
+        const bool isThird = one.isAgain && now.work == PvrWork::write;
+        return one.isAgainstVolume && one.isOf(now) && (one.device != now.device || !one.isAgainstDrive || isThird);
+    });
+    for (Suspicion& one : all)
+        if (is && one.isOf(now)) one = {now, false, true};
+    return is;
+}
+
+static bool isDrives(const PvrFailure& now) REQUIRES(mutex)
+{
+    const std::size_t most = now.isOfDrive ? 1 : 2; // volumes that may be bad one after the other
+    std::set<std::string> volumes;
+    for (const Suspicion& one : all)
+        if (one.isAgainstDrive && one.device == now.device) volumes.insert(one.volume);
+    return volumes.size() > most;
 }
 
 PvrBlame pvrBlame(const PvrFailure& now)
 {
-    const auto isAny = [](auto is) REQUIRES(mutex) { return std::any_of(all.begin(), all.end(), is); };
     const Locked lock(mutex);
-    std::erase_if(all, [](const Suspicion& one) { return one.ageNs() > weekNs; });
-    const bool isVolumes = isAny([&](const Suspicion& one) { return isProof(one, now); });
-    const bool isDrives = !isVolumes && !now.isOfCartridge && isAny([&](const Suspicion& one) {
-        return one.isAgainstDrive && one.device == now.device && one.volume != now.volume;
-    });
-    std::erase_if(all, [&](const Suspicion& one) { // what it says now, and all that is explained
-        return one.device == now.device && (isDrives || (one.volume == now.volume && one.work == now.work));
-    });
-    if (isDrives) return PvrBlame::drive;
-    all.push_back({now, !now.isOfCartridge, !now.volume.empty(), isVolumes});
-    return isVolumes ? PvrBlame::volume : PvrBlame::nobody;
+    std::erase_if(all, [](const Suspicion& one) { return one.ageNs() > 10 * minuteNs; });
+    if (isVolumes(now)) return PvrBlame::volume;
+    const bool isAgain =
+        std::erase_if(all, [&now](const Suspicion& one) { return one.device == now.device && one.isOf(now); });
+    all.push_back({now});
+    all.back().isAgain = isAgain;
+    if (!isDrives(now)) return PvrBlame::nobody;
+    std::erase_if(all, [&now](const Suspicion& one) { return one.device == now.device; });
+    return PvrBlame::drive;
 }
 
 void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work)
 {
     const Locked lock(mutex);
     for (Suspicion& one : all) {
-        if (one.work > work) continue;
-        if (one.device == device) one.isAgainstDrive = false;
-        if (one.volume == volume && one.work != PvrWork::read) one.isAgainstVolume = false;
+        if (one.device == device && one.work <= std::max(work, PvrWork::read)) one.isAgainstDrive = false;
+        if (one.volume == volume && one.work <= work && one.work != PvrWork::read) one.isAgainstVolume = false;
     }
     std::erase_if(all, [](const Suspicion& one) { return !one.isAgainstDrive && !one.isAgainstVolume; });
 }
 
-bool pvrIsDoubtful(const std::string& volume)
+bool pvrIsDoubtful(const std::string& volume, bool once)
 {
     const Locked lock(mutex);
-    return std::any_of(all.begin(), all.end(), [&volume](const Suspicion& one) {
-        return one.volume == volume && one.hasNoOtherDrive && one.isAgainstDrive && one.ageNs() < minuteNs;
-    });
+    bool is = false;
+    for (Suspicion& one : all)
+        if (one.volume == volume && one.isAgainstDrive && one.ageNs() < minuteNs)
+            is |= !std::exchange(one.wasAsked, true) || !once;
+    return is;
 }

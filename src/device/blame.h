@@ -1,5 +1,6 @@
-// Whether the drive or the medium is to blame when both have failed together. One failure does not tell: the fault is
-// with the one that has failed with two different partners. Each process knows only what it has met itself.
+// Whether the drive or the medium is to blame when both have failed together. One failure does not tell. Whoever is in
+// doubt goes on in another drive, or with another volume, and so it comes out. Each process knows only what it has met
+// itself in the last minutes.
 #pragma once
 
 #include <string>
@@ -10,13 +11,15 @@ enum class PvrBlame { nobody, drive, volume };
 struct PvrFailure {
     std::string device{}, volume{}; // empty: nobody knows which one it is
     PvrWork work{};
-    bool isOfCartridge = false;   // as the drive itself says
-    bool hasNoOtherDrive = false; // for the volume: then it is told by others that the drive works with meanwhile
+    bool isOfCartridge = false, isOfDrive = false; // as the drive itself says
 };
+// The volume, when it fails in a second drive, or again in one that works with others, or cannot be written for the
+// third time; the drive, when it fails with three volumes in a row, or with two and says so itself.
 PvrBlame pvrBlame(const PvrFailure& failure);
 // Neither is suspected any more of what it can do. But that some blocks of a volume can be read says nothing of the
-// others, so that it remains suspect for a week.
+// others.
 void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work);
-// It has failed in the only drive within the last minute: whoever stores takes another volume, by which that can prove
-// itself.
-bool pvrIsDoubtful(const std::string& volume);
+// It has failed within the last minute, and the drive may be to blame: whoever stores takes another one, by which that
+// can prove itself. Who cannot know whether there is another one asks `once`: each failure counts only for the first
+// time.
+bool pvrIsDoubtful(const std::string& volume, bool once = false);

@@ -54,12 +54,13 @@ static PvrWork workOf(std::string_view operation)
 static PvrBlame blame(const std::string& device, const std::string& volume, const char* operation,
                       const DeviceError& error)
 {
-    static constexpr unsigned mediumError = 3, mediumFault = 0x51, cartridgeFault = 0x52;
+    static constexpr unsigned mediumError = 3, hardwareError = 4, mediumFault = 0x51, cartridgeFault = 0x52;
     const bool isOfCartridge =
         error.key() == mediumError && (error.asc() == mediumFault || error.asc() == cartridgeFault);
     DriveView at;
-    const bool hasNoOther = MmsFindDriveAt(device, at) && MmsIsOnlyDrive(*at.drive);
-    return pvrBlame({device, volume.empty() ? at.volume : volume, workOf(operation), isOfCartridge, hasNoOther});
+    if (volume.empty()) (void)MmsFindDriveAt(device, at);
+    return pvrBlame({device, volume.empty() ? at.volume : volume, workOf(operation), isOfCartridge,
+                     error.key() == hardwareError});
 }
 
 static std::string hexadecimal(const std::vector<std::byte>& bytes)

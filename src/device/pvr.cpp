@@ -537,29 +537,17 @@ std::vector<PvrMount> pvrListMounts()
     return all;
 }
 
-static std::size_t countOwn(const std::string& library, DeviceType type, bool withKept)
-{
-    const ThreadContext me = pkGetThreadContext();
-    std::size_t own = 0;
-    for (const PvrMount& one : pvrListMounts()) {
-        const bool isOwn = one.user.process == me.process && (me.process || one.user.session == me.session);
-        const bool isThere = one.devClass->library == library && one.devClass->type == type;
-        own += isOwn && isThere && !one.endUser && (withKept || !one.keeper);
-    }
-    return own;
-}
-
-bool pvrHasAllDrives(const std::string& library, DeviceType type)
-{
-    const std::size_t own = countOwn(library, type, false);
-    return own > 1 && own >= MmsCountAvailableDrives(library, type);
-}
-
 bool pvrWaitsForItself(const std::string& library, DeviceType type)
 {
+    const ThreadContext me = pkGetThreadContext();
     const std::size_t drives = MmsCountAvailableDrives(library, type);
     const auto needsMore = [&](bool withKept) {
-        const std::size_t own = countOwn(library, type, withKept);
+        std::size_t own = 0;
+        for (const PvrMount& one : pvrListMounts()) {
+            const bool isOwn = one.user.process == me.process && (me.process || one.user.session == me.session);
+            const bool isThere = one.devClass->library == library && one.devClass->type == type;
+            own += isOwn && isThere && !one.endUser && (withKept || !one.keeper);
+        }
         return own > 1 && own > drives;
     };
     if (!needsMore(true)) return false;

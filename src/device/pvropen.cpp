@@ -133,7 +133,7 @@ public:
     }
     PvrRc flush() override
     {
-        return use([](PvrVolume& on) { return on.flush(); });
+        return use([this](PvrVolume& on) { return noted(on.flush()); });
     }
     PvrRc endPart(std::string& part) override
     {
@@ -163,7 +163,9 @@ private:
     template <typename Work> PvrRc use(Work work)
     {
         const Use held(*this);
-        return medium ? noted(work(*medium)) : lost;
+        const PvrRc rc = medium ? work(*medium) : lost;
+        worksWell &= !rc; // a new position says little: the drive may not even have moved
+        return rc;
     }
     PvrRc noted(PvrRc rc)
     {
@@ -204,7 +206,10 @@ PvrOpenVolume::PvrOpenVolume(PvrRequest wanted) : request(std::move(wanted))
 PvrOpenVolume::~PvrOpenVolume()
 {
     const PvrWork work = request.mode == PvrMode::read ? PvrWork::read : PvrWork::write;
-    if (drive && worksWell) pvrHasWorked(drive->device(), name, work);
+    if (drive && worksWell) {
+        pvrHasWorked(drive->device(), name, work);
+        MmsDriveHasWorked(drive->definition());
+    }
     const Locked lock(openMutex);
     allOpen.remove(this);
 }

@@ -13,7 +13,6 @@
 // The calling session or process alone has more mount points there than drives are left: the one that it needs next
 // would come free only when it ends.
 bool pvrWaitsForItself(const std::string& library, DeviceType type);
-bool pvrHasAllDrives(const std::string& library, DeviceType type); // the same, but it needs no more
 
 // The calling session wants what it writes to to stay in its drive until it ends.
 bool pvrKeepsForSession();

@@ -37,7 +37,7 @@ static PvrRc checkFile(std::unique_ptr<PvrVolume>& volume)
 PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume)
 {
     DevClassPointer devClass = smFindAgentClass(row.classId);
-    if (!devClass || (mode != PvrMode::read && pvrIsDoubtful(row.name))) return pvrUnreachable;
+    if (!devClass || (mode != PvrMode::read && pvrIsDoubtful(row.name, true))) return pvrUnreachable;
     const bool isFile = devClass->type == DeviceType::file;
     if (isFile) { // in a directory that the server has already translated
         auto file = DevClass{.id = row.classId, .name = row.className, .type = DeviceType::file};

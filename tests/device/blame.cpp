@@ -7,9 +7,9 @@
 #include <cctype>
 #include <sstream>
 
-// Steps of writing in one word each: "0a": drive 0 and volume A fail together; "0A": they work. In capitals behind that
-// stands who is known to be to blame then.
-static std::string blamed(const std::string& name, const std::string& steps, bool hasNoOtherDrive, bool isOfCartridge)
+// Steps of writing in one word each: "0a": drive 0 and volume A fail together; "0A": they work. Behind that stands who
+// is known to be to blame then.
+static std::string blamed(const std::string& name, const std::string& steps, bool isOfCartridge)
 {
     std::istringstream words(steps);
     std::string found;
@@ -19,33 +19,31 @@ static std::string blamed(const std::string& name, const std::string& steps, boo
             pvrHasWorked(drive, volume, PvrWork::write);
             continue;
         }
-        const PvrBlame blame = pvrBlame({drive, volume, PvrWork::write, isOfCartridge, hasNoOtherDrive});
+        const PvrBlame blame = pvrBlame({drive, volume, PvrWork::write, isOfCartridge});
         found += blame == PvrBlame::drive ? 'D' : blame == PvrBlame::volume ? 'V' : '-';
     }
     return found;
 }
 
-TEST(Blame, IsForWhatFailsWithTwoOthers)
+TEST(Blame, IsForWhatFailsWithOthers)
 {
     struct Case {
         const char *steps, *blamed;
-        bool hasNoOtherDrive = false, isOfCartridge = false;
+        bool isOfCartridge = false;
     };
     static constexpr Case cases[] = {
-        {"0a 1a 0b", "-VD"},          // a bad tape; what drive 0 has failed with counts until it works
-        {"0a 1a 0B 0c", "-V-"},       // so
-        {"0a 1A 0b 0b", "-D-"},       // a bad drive
-        {"0a 1A 0B 1a", "--"},        // faults that pass
-        {"0a 1a 0b 1b 2B", "-VDD"},   // two bad drives of three cost one tape
-        {"0a 0a 0B 0a", "--V", true}, // the only drive works with others
-        {"0a 0b", "-D", true},
-        {"0a 0b 0a", "--V", true, true}, // as the drive says itself
-        {"0a 0b 1b", "--V", false, true},
+        {"0a 1a 0a 1a", "-VVV"},         // a bad tape
+        {"0a 1a 0b 1b 0c 1c", "-V-V-V"}, // bad tapes cost no drives
+        {"0a 0a 0a", "--V"},             // nobody else is there
+        {"0a 0B 0a", "-V"},              // the only drive works with others
+        {"0a 1A 0b 1B 0c", "--D"},       // a bad drive
+        {"0a 0b 0C 0d 0e", "----"},      // it works
+        {"0a 1A 0B 1a", "--"},           // faults that pass
+        {"0a 0b 0c 0a", "---V", true},   // as the drive says itself
     };
     int number = 0;
     for (const Case& one : cases)
-        EXPECT_EQ(blamed("case" + std::to_string(number++) + ' ', one.steps, one.hasNoOtherDrive, one.isOfCartridge),
-                  one.blamed)
+        EXPECT_EQ(blamed("case" + std::to_string(number++) + ' ', one.steps, one.isOfCartridge), one.blamed)
             << one.steps;
 }
 
@@ -53,12 +51,18 @@ TEST(Blame, KnowsWhatHasFailed)
 {
     const auto read = [](const char* drive) { return pvrBlame({drive, "READ1", PvrWork::read}); };
     EXPECT_EQ(read("reader1"), PvrBlame::nobody);
-    pvrHasWorked("reader2", "READ1", PvrWork::label); // which says nothing of its files
-    EXPECT_EQ(read("reader2"), PvrBlame::volume);
+    EXPECT_EQ(read("reader1"), PvrBlame::nobody);
+    EXPECT_EQ(pvrBlame({.device = "broken", .volume = "ONE", .isOfDrive = true}), PvrBlame::nobody);
+    EXPECT_EQ(pvrBlame({.device = "broken", .volume = "OTHER", .isOfDrive = true}), PvrBlame::drive);
+    pvrHasWorked("reader1", "READ1", PvrWork::label); // the drive reads, but that says nothing of the files
+    EXPECT_EQ(read("reader1"), PvrBlame::volume);
     EXPECT_EQ(read("reader2"), PvrBlame::volume);
 
-    EXPECT_EQ(pvrBlame({.device = "only", .volume = "ONLY1", .hasNoOtherDrive = true}), PvrBlame::nobody);
-    EXPECT_TRUE(pvrIsDoubtful("ONLY1"));
-    pvrHasWorked("only", "ONLY2", PvrWork::label);
-    EXPECT_FALSE(pvrIsDoubtful("ONLY1"));
+    const auto write = [](const char* drive) { return pvrBlame({drive, "WRITE1", PvrWork::write}); };
+    EXPECT_EQ(write("writer"), PvrBlame::nobody);
+    pvrHasWorked("writer", "WRITE1", PvrWork::label); // so does this of writing
+    EXPECT_EQ(write("writer"), PvrBlame::nobody);
+    EXPECT_TRUE(pvrIsDoubtful("WRITE1", true));
+    EXPECT_FALSE(pvrIsDoubtful("WRITE1", true));
+    EXPECT_TRUE(pvrIsDoubtful("WRITE1"));
 }

@@ -311,13 +311,14 @@ TEST_F(Robots, TakeVolumesInAndOutWithTheirMagazine)
 
 TEST_F(Robots, LetNobodyWaitForADriveThatOnlyHeHas)
 {
-    for (const std::string name : {"VOL001L5", "VOL002L5", "VOL003L5"}) library.add("slot" + name.substr(5, 1), name);
+    for (const std::string one : {"0", "1", "2", "3"}) library.add("slot" + one, "VOL00" + one + "L5");
     run("UPDATE DEVCLASS TAPES MOUNTWAIT=999");
     labelAll("SCRATCH");
     copyAll();
     const std::string other = library.barcodeIn("drive0").empty() ? "drive0" : "drive1";
     for (int i = 0; i < 9; i++) library.spoil(other + " 0A 4/44/00"); // whatever is there
-    EXPECT_NE(joe->run("MOVE DATA VOL001L5 WAIT=YES").rc, RC_OK);
+    const std::string from = valueOf("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'");
+    EXPECT_NE(joe->run("MOVE DATA " + from + " WAIT=YES").rc, RC_OK);
     EXPECT_TRUE(server.says(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT));
     EXPECT_EQ(run("SELECT ONLINE FROM DRIVES ORDER BY ONLINE").rows, (Rows{{"NO"}, {"YES"}}));
 }
@@ -559,7 +560,7 @@ TEST_F(Robots, GoOnInTheOtherDrive)
     storeFile();
     library.spoil("drive" + std::to_string(broken) + " 0A 4/44/00");
     (void)joe->run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
-    EXPECT_TRUE(server.says(MMS_DRIVE_UNAVAILABLE));
+    EXPECT_TRUE(server.says(PVR_SCSI_HW_ERROR));
     copyAll();
     EXPECT_EQ(library.barcodeIn("drive" + std::to_string(1 - broken)), "VOL001L5");
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 2u);

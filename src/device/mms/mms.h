@@ -201,7 +201,7 @@ public:
     const Drive& definition() const;
     const std::string& device() const;                      // by its path; "FILE" of a drive that needs none
     const PvrTypeRow* type() const;                         // null: nobody knows what it is
-    bool works() const; // else it has failed, and is to be given up: it rests then, or is broken
+    bool works() const; // else it has failed, and is to be released
     void tell(DriveState state, const std::string& volume); // what is in it now
 
 private:
@@ -227,13 +227,13 @@ struct MmsTurn { // a volume lies in its drive, which nobody has open, and its o
 
 // ---- Failures and cleaning -----------------------------------------------------------------------------------------
 
-// For whoever uses a drive, by its device: it has failed. A broken one is offline from now on, after a message; any
-// other one rests for a while. The only one that is left does neither.
+// For whoever uses a drive, by its device: it has failed. A broken one is offline from now on, after a message, unless
+// it is the last one; others may have failed through their volume, and are the last choice for a while.
 void MmsDriveHasFailed(const std::string& device, bool isBroken);
+void MmsDriveHasWorked(const Drive& drive); // and is as good as the others
 void MmsDriveIsBroken(const Drive& drive); // the same, when somebody else says so
 bool MmsIsReplaceable(const MmsDrive& drive); // it fails, and its library brings the volume to another one
 bool MmsFindDriveAt(const std::string& device, DriveView& view); // by which this server reaches it
-bool MmsIsOnlyDrive(const Drive& drive); // of its type, or the calling session or process has the others, too
 
 // Likewise, what it has read and written since he told it last, and that it says itself that it is dirty.
 void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);

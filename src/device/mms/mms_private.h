@@ -12,7 +12,7 @@ struct MmsDriveSlot : DriveView {
     std::uint64_t failsSinceNs = 0; // again and again
     bool isTaken = false;           // by another system
     bool isBroken = false;          // until it is set online again
-    bool isNeeded = false;          // it fails, but there is no other: it does not rest
+    std::uint64_t suspectUntilNs = 0; // it has failed once: others are tried first
     std::uint64_t looksAgainNs = 0; // whether it answers; 0: nobody asks
     std::uint64_t watchedSinceNs = 0;
     bool needsCleaning = false, isCleaningAsked = false;
@@ -32,7 +32,7 @@ extern std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots GUARDED_BY(mm
 MmsLibrarySlot* mmsFindSlot(std::string_view library) REQUIRES(mmsMutex); // null: there is none
 MmsDriveSlot* mmsFindSlot(std::string_view library, std::string_view drive) REQUIRES(mmsMutex);
 
-// Of the same type, that this server can choose and that is not broken.
+// Of the same type, that this server can choose, now or when its user gives it back.
 bool mmsHasOtherDrive(const Drive& drive) REQUIRES(mmsMutex);
 DrivePointer mmsFindDrive(const std::string& device); // that this server reaches by it; null: there is none
 

@@ -66,6 +66,8 @@ namespace
 {
 struct Choice {
     MmsDriveSlot* drive = nullptr; // null: none is free
+    bool isSuspect = false;        // it has failed with somebody
+    bool hasMetFailure = false;    // whoever asks, in any drive
     bool mayComeFree = false, isTaken = false;
 };
 } // namespace
@@ -83,19 +85,23 @@ static bool isAwaited(const MmsDriveSlot& taken)
 }
 
 // The one that can do least, so that the others stay free for what only they can; of equal ones, the one that has not
-// been used for the longest time.
+// been used for the longest time. Last comes one that has just failed.
 static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::set<std::string>& unreachable)
     REQUIRES(mmsMutex)
 {
-    const auto rank = [&wanted](const MmsDriveSlot& slot) {
-        return std::tuple(wanted.writes ? slot.drive->writeFormats : 0, slot.drive->readFormats, slot.lastTurn);
-    };
     const std::uint64_t now = clockMonotonicNs();
+    const auto rank = [&wanted, now](const MmsDriveSlot& slot) {
+        return std::tuple(slot.suspectUntilNs > now, wanted.writes ? slot.drive->writeFormats : 0,
+                          slot.drive->readFormats, slot.lastTurn);
+    };
+    const ThreadContext me = pkGetThreadContext();
     Choice choice;
     for (auto& [name, slot] : library.drives) {
         if (unreachable.contains(name)) continue;
         if (!MmsTakesMedium(*slot.drive, wanted.mediaType, wanted.writes, wanted.format)) continue;
         if (slot.change == DriveChange::none && !fits(slot, wanted.type)) continue;
+        const bool isOwn = slot.user.process == me.process && slot.user.session == me.session;
+        choice.hasMetFailure |= isOwn && slot.suspectUntilNs > now;
         const bool rests = slot.restsUntilNs > now || (slot.isWatched && !slot.isTaken);
         if (slot.isInUse || slot.change != DriveChange::none || rests) { // a change may be taken back
             choice.mayComeFree |= !slot.isTaken || isAwaited(slot);
@@ -104,6 +110,7 @@ static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::s
             choice.drive = &slot;
         }
     }
+    choice.isSuspect = choice.drive && choice.drive->suspectUntilNs > now;
     return choice;
 }
 
@@ -135,18 +142,9 @@ bool mmsHasOtherDrive(const Drive& drive)
     const MmsLibrarySlot* const slot = mmsFindSlot(drive.library);
     return slot && std::any_of(slot->drives.begin(), slot->drives.end(), [&drive](const auto& one) {
                const bool isGivenOut = !one.second.adoptedAs.empty(); // by somebody else, who chooses
-               return one.first != drive.name && !isGivenOut &&
+               return one.first != drive.name && !isGivenOut && !one.second.isWatched && !one.second.isTaken &&
                       fits(one.second, static_cast<DeviceType>(drive.deviceType));
            });
-}
-
-bool MmsIsOnlyDrive(const Drive& drive)
-{
-    {
-        const Locked locked(mmsMutex);
-        if (!mmsHasOtherDrive(drive)) return true;
-    }
-    return pvrHasAllDrives(drive.library, static_cast<DeviceType>(drive.deviceType));
 }
 
 // ---- Leases --------------------------------------------------------------------------------------------------------
@@ -235,7 +233,7 @@ void MmsDrive::giveUp(bool isTaken)
     {
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(lease->drive->library, lease->drive->name);
-        if (slot) slot->isFailing = true, slot->isTaken = isTaken;
+        if (slot) slot->isFailing = true, slot->isTaken = isTaken, slot->suspectUntilNs = 0;
     }
     release();
 }
@@ -248,7 +246,7 @@ static void restIfItFails(const Drive& drive)
     {
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
-        if (!slot || !std::exchange(slot->isFailing, false) || std::exchange(slot->isNeeded, false)) return;
+        if (!slot || !std::exchange(slot->isFailing, false) || slot->suspectUntilNs > now) return;
         const bool isNew = now > slot->restsUntilNs + shortestNs;
         if (isNew) slot->failsSinceNs = now;
         slot->state = DriveState::unavailable;
@@ -341,24 +339,32 @@ bool MmsIsReached(const MmsMount& mount, const Drive& drive)
     return mount.client.empty() || !MmsFindPathFrom(mount.client, drive, device);
 }
 
+// One that has just failed is taken when no idle one makes room. Whoever has met that himself also waits a moment for
+// one that is in use.
 static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unreachable, std::uint64_t end,
                          DrivePointer& drive)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
-    for (;;) {
+    static constexpr std::uint64_t longestNs = 5 * secondNs;
+    const std::uint64_t othersUntilNs = clockMonotonicNs() + longestNs;
+    for (bool takesAny = false;;) {
+        Choice choice;
         {
             const Locked locked(mmsMutex);
             MmsLibrarySlot* const library = mmsFindSlot(wanted.library);
             if (!library) return mmsNoLibrary;
-            const Choice choice = choose(*library, wanted, unreachable);
-            if (choice.drive) {
+            choice = choose(*library, wanted, unreachable);
+            if (choice.drive && (takesAny || !choice.isSuspect)) {
                 drive = reserve(*choice.drive);
                 return mmsOk;
             }
-            if (!choice.mayComeFree || clockMonotonicNs() > end) return choice.isTaken ? mmsDriveAway : mmsNoFreeDrive;
+            if (!choice.drive && (!choice.mayComeFree || clockMonotonicNs() > end))
+                return choice.isTaken ? mmsDriveAway : mmsNoFreeDrive;
         }
-        if (MmsFreeIdleDrive(wanted.library, wanted.type)) continue;
-        if (pvrWaitsForItself(wanted.library, wanted.type)) return mmsNoFreeDrive;
+        const bool waits = choice.hasMetFailure && choice.mayComeFree && clockMonotonicNs() < othersUntilNs;
+        takesAny = choice.drive && !waits;
+        if (MmsFreeIdleDrive(wanted.library, wanted.type) || takesAny) continue;
+        if (!choice.drive && pvrWaitsForItself(wanted.library, wanted.type)) return mmsNoFreeDrive;
         {
             const Locked locked(mmsMutex);
             (void)mmsChanged.waitFor(mmsMutex, lookAgainMs);

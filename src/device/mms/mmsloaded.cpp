@@ -54,7 +54,7 @@ static MmsRc checkLabel(const MmsLoaded& one, const PvrTypeRow& type)
 static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
 {
     bool isProtected = false;
-    if (!one.mount.writes || !(one.isScratch || one.mount.isEmpty)) return mmsOk;
+    if (!one.mount.writes || !one.isScratch) return mmsOk;
     {
         std::unique_ptr<MediumDrive> device;
         if (MediumDrive::open(one.drive.device(), device) || device->protection(isProtected))

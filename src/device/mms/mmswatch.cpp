@@ -32,7 +32,7 @@ static void takeOffline(const Drive& drive)
 // The last one goes on being used: without it nobody could do anything.
 static void fail(const Drive& drive, bool isBroken)
 {
-    const bool isNeeded = MmsIsOnlyDrive(drive);
+    static constexpr std::uint64_t suspectNs = 300'000'000'000; // or until it works
     bool isAdopted = false;
     {
         const Locked locked(mmsMutex);
@@ -40,7 +40,7 @@ static void fail(const Drive& drive, bool isBroken)
         if (!slot || slot->isBroken) return;
         isAdopted = !slot->adoptedAs.empty(); // its owner is told
         slot->isFailing = true;
-        slot->isNeeded = isNeeded;
+        slot->suspectUntilNs = clockMonotonicNs() + suspectNs;
         slot->isBroken = isBroken && (isAdopted || mmsHasOtherDrive(drive));
         if (!slot->isBroken) return;
     }
@@ -53,6 +53,12 @@ void MmsDriveIsBroken(const Drive& drive) { fail(drive, true); }
 void MmsDriveHasFailed(const std::string& device, bool isBroken)
 {
     if (const DrivePointer drive = mmsFindDrive(device)) fail(*drive, isBroken);
+}
+
+void MmsDriveHasWorked(const Drive& drive)
+{
+    const Locked locked(mmsMutex);
+    if (MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name)) slot->suspectUntilNs = 0;
 }
 
 bool MmsIsReplaceable(const MmsDrive& drive)
