@@ -49,6 +49,7 @@ private:
     std::set<std::pair<CcType, std::string>> objects; // of the profile that is coming
     std::vector<ProfileObject> left;                  // that it has lost, and that are still in use here
     bool isLocked = false;
+    bool hasFailed = false; // something of the profile that is coming
 };
 } // namespace
 
@@ -134,7 +135,8 @@ int Refresh::store(CcReceived& object, AdmCmdTxn& txn, CcType type, bool& isTake
     if (end && !object.isFirst && !isLeftOut(object, answer)) answer = end(object);
     txn.changesDevices = type == CcType::server && !object.isFirst;
     if (!isLeftOut(object, answer)) answer = admAnswerOfTxn(txn.end());
-    isTaken = !isLeftOut(object, answer) || (!answer && object.fate == ccNotReplaceable); // as its own definition wants
+    isTaken = !isLeftOut(object, answer);
+    hasFailed |= !isTaken && (answer || object.fate != ccNotReplaceable); // else its own definition wants it so
     if (answer)
         ccTellFailure(nullptr, answer, object.name);
     else
@@ -154,6 +156,7 @@ int Refresh::takeObject(const Profile& profile, const Verb& head, bool& isTaken)
     const std::uint16_t sent = head[vb::AssocObject::objectType];
     const std::string name = server.fromTarget(head[vb::AssocObject::object]);
     isTaken = sent < std::size(ccAllTypes);
+    hasFailed |= !isTaken;
     if (!isTaken) outMsgf(CC_OBJECT_NOT_SUPPORTED);
     if (!isTaken) return passOver();
     objects.emplace(ccAllTypes[sent], name);
@@ -189,10 +192,11 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
     CcRole role;
     if (!txn || ccLockUniverse(txn, LockMode::exclusive) || ccReadRole(txn, role)) return servFailed;
     if (role.manager != manager) return servOk; // its last subscription has been deleted meanwhile
+    if (ccIsRefreshOvertaken()) return servOk;  // the next one finds all as it was
     Subscription mine{manager, ccLocalServer, profile.name};
     int rc = isWanted ? subscriptions.fetch(txn, mine) : int{tbNotFound};
     if (rc && rc != tbNotFound) return servFailed;
-    isWanted = !rc && mine.version <= profile.version && !ccIsRefreshOvertaken();
+    isWanted = !rc && mine.version <= profile.version;
     if (isWanted && !isWhole) profile.version = mine.version;
     rc = ccDeleteProfile(txn, manager, profile.name);
     if (!rc || rc == tbNotFound) rc = profiles.insert(txn, profile);
@@ -231,6 +235,7 @@ int Refresh::takeProfile(const Verb& offer)
                     server.fromTarget(offer[vb::ProfileObject::description]), offer[vb::ProfileObject::profileVersion]};
     bool isSent = offer[vb::ProfileObject::locked] != 1, isWanted = offer[vb::ProfileObject::subscribed] == 1;
     offered.insert(profile.name);
+    hasFailed = false;
     objects.clear();
     left.clear();
     if (!isSent) {
@@ -260,7 +265,7 @@ int Refresh::takeProfile(const Verb& offer)
     int rc = isSent && isWanted ? dropGone(profile) : int{servOk};
     if (isSent && !rc) rc = apply(profile, isWanted, isWhole);
     if (rc) return rc;
-    return confirm(profile, isWanted, isSent && isWhole);
+    return confirm(profile, isWanted, isSent && !hasFailed && !ccIsRefreshOvertaken());
 }
 
 int Refresh::finish(const Verb& end)

@@ -8,7 +8,7 @@
 bool NodeAnswers::keep()
 {
     static constexpr std::size_t mostInMemory = 256 * 1024;
-    static constexpr std::uint64_t leftToOthers = 1 << 30;
+    static constexpr std::uint64_t leftToOthers = 64 << 20;
     if (newest.size() < mostInMemory) return true;
     const std::string folder = psGetInstancePath();
     std::uint64_t free = 0;

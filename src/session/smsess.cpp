@@ -99,15 +99,15 @@ Session smFindSession(std::uint32_t sessNum)
 
 bool SmIsSessionActive(std::uint32_t sessNum) { return smFindSession(sessNum) != nullptr; }
 
-// Of the files that the process may open, clients' connections get a quarter, the volumes with their data another one,
-// and strangers the third. The last one is kept for the server itself and its administrators.
+// Of the files that the process may open, clients' connections get a quarter, strangers another one, and the volumes
+// with their data the third. The last one is kept for the server itself and its administrators.
 static std::atomic<std::uint64_t> quarterOfFiles{UINT64_MAX};
 
 int smMostClients() { return static_cast<int>(std::min<std::uint64_t>(options.maxSessions, quarterOfFiles)); }
 
 int smMostStrangers() // for a moment there can be twice as many
 {
-    return static_cast<int>(std::min<std::uint64_t>(500, quarterOfFiles / 2));
+    return static_cast<int>(std::min<std::uint64_t>(500, quarterOfFiles));
 }
 
 void smShareFiles(std::uint64_t most)

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "command/admmask.h"
+#include "command/command.h"
 #include "kernel/strings.h"
 #include "output/outmsg.h"
 
@@ -117,7 +119,8 @@ std::string HtForm::kept() const
         const bool isSecret = std::any_of(all.begin(), all.end(), [&field](const HtField& other) {
             return other.name == "$SECRET" && other.value == field.name;
         });
-        if (!isSecret && field.name != "$KEY")
+        const bool hasSecret = admMaskPasswords(field.value).find(admPasswordMark) != std::string::npos; // a command
+        if (!isSecret && !hasSecret && field.name != "$KEY")
             sent +=
                 (sent.empty() ? "" : "&") + HtConvertToURLFormat(field.name) + "=" + HtConvertToURLFormat(field.value);
     }
