@@ -48,7 +48,6 @@ TEST(Guessing, WhoGuessesWaitsAndNobodyElseDoes)
     owner.isRight("OWNED");
     for (const char* address : {"10.0.1.1", "10.0.1.2", "10.0.1.3", "10.0.1.4"})
         EXPECT_TRUE(Try(address).begins("OWNED")) << address;
-    EXPECT_FALSE(Try("10.0.1.9", 0).begins("OWNED")); // he has gone, and owes nothing
     ASSERT_TRUE(newcomer.begins("OWNED"));
     EXPECT_FALSE(Try("10.0.1.5").begins("OWNED"));
     EXPECT_TRUE(Try("10.0.1.5").begins("OTHER"));

@@ -143,6 +143,12 @@ static bool sendAuth(SESSDESC& sess, std::span<const std::byte> data)
     return SmSendVerb(sess, verb) == 0;
 }
 
+// Only now a password can be tried: whoever just says a name costs its owner nothing.
+static bool takeTurn(SESSDESC& sess, std::string_view name)
+{
+    return sess.isOutbound || smAwaitTurn(sess, name); // nobody guesses who waits for a call
+}
+
 static int authenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password,
                         AuthText text)
 {
@@ -156,7 +162,7 @@ static int authenticate(SESSDESC& sess, std::string_view name, ClientType type, 
         return noKeys(sess);
 
     const Verb first = receiveFirst(sess, VB_SignOnAuth);
-    if (!first) return authFailed;
+    if (!first || !takeTurn(sess, name)) return authFailed;
     if (!proof.open(first[vb::SignOnAuth::authData])) return authWrong;
     std::vector<std::byte> answer;
     if (!proof.answer(challenge, answer)) return noKeys(sess);
@@ -168,19 +174,16 @@ static int authenticate(SESSDESC& sess, std::string_view name, ClientType type, 
     return authOk;
 }
 
-template <typename Exchange> static int inTurn(SESSDESC& sess, std::string_view name, Exchange exchange)
+template <typename Exchange> static int noted(SESSDESC& sess, std::string_view name, Exchange exchange)
 {
-    if (!sess.authRequired) return authOk;
-    if (sess.isOutbound) return exchange(); // nobody guesses who waits for a call
-    if (!smAwaitTurn(sess, name)) return authFailed;
-    const int rc = exchange();
-    if (rc == authOk) smNoteRight(sess, name);
+    const int rc = sess.authRequired ? exchange() : int{authOk};
+    if (sess.authRequired && rc == authOk && !sess.isOutbound) smNoteRight(sess, name);
     return rc;
 }
 
 int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password, AuthText text)
 {
-    return inTurn(sess, name, [&] { return authenticate(sess, name, type, password, text); });
+    return noted(sess, name, [&] { return authenticate(sess, name, type, password, text); });
 }
 
 // ---- Node and administrator ----------------------------------------------------------------------------------------
@@ -230,6 +233,11 @@ static void keepPassword(SESSDESC& sess, std::string_view password, bool isUserI
     sess.passwordIsUserIds = isUserIds;
 }
 
+static std::string_view triedName(const Claim& node, const Claim& user)
+{
+    return user.name.empty() ? node.name : user.name;
+}
+
 static int authenticateBoth(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results,
                             bool isSecondary)
 {
@@ -247,7 +255,7 @@ static int authenticateBoth(SESSDESC& sess, const Claim& node, const Claim& user
     }
 
     const Verb first = receiveFirst(sess, VB_SignOnAuthEx);
-    if (!first) return authFailed;
+    if (!first || !takeTurn(sess, triedName(node, user))) return authFailed;
     const int opened = openAll(parties, first);
     if (opened < 0) return noKeys(sess);
     if (opened == 0) return authWrong;
@@ -269,8 +277,8 @@ static int authenticateBoth(SESSDESC& sess, const Claim& node, const Claim& user
 
 int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results, bool isSecondary)
 {
-    return inTurn(sess, user.name.empty() ? node.name : user.name,
-                  [&] { return authenticateBoth(sess, node, user, results, isSecondary); });
+    return noted(sess, triedName(node, user),
+                 [&] { return authenticateBoth(sess, node, user, results, isSecondary); });
 }
 
 // ---- The sign-on of a node -----------------------------------------------------------------------------------------

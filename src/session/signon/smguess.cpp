@@ -2,11 +2,13 @@
 
 #include <map>
 
+#include "command/admtables.h"
 #include "kernel/admavail.h"
+#include "kernel/strings.h"
 #include "platform/clock.h"
 #include "platform/socket.h"
 
-static constexpr std::uint64_t secondNs = 1'000'000'000, priceNs = 5 * secondNs, mostOwedNs = 5 * priceNs;
+static constexpr std::uint64_t secondNs = 1'000'000'000, priceNs = 5 * secondNs;
 
 using Guesser = std::pair<std::string, std::string>; // network and name; without a network: all strangers to the name
 using Times = std::map<Guesser, std::uint64_t>;
@@ -38,7 +40,8 @@ Waiter::~Waiter() { std::erase(waiters, this); }
 static Guesser guesserOf(const SESSDESC& sess, std::string_view name)
 {
     constexpr std::size_t longest = 80; // no right name is longer
-    return {socketNetworkOf(sess.connection->peerDigits()), std::string(name.substr(0, longest))};
+    const std::string digits = sess.connection->peerDigits();
+    return {digits.empty() ? "local" : socketNetworkOf(digits), std::string(name.substr(0, longest))};
 }
 
 // ---- Debts ---------------------------------------------------------------------------------------------------------
@@ -62,6 +65,8 @@ static Guesser debtorOf(const Guesser& guesser) REQUIRES(mutex)
 {
     return signOns.contains(guesser) ? guesser : Guesser{"", guesser.second};
 }
+
+static std::uint64_t mostOwedNs(const Guesser& debtor) { return (debtor.first.empty() ? 5 : 20) * priceNs; }
 
 static void charge(const Guesser& guesser, std::uint64_t nowNs) REQUIRES(mutex)
 {
@@ -89,7 +94,7 @@ static Waiter* nextOf(const Guesser& debtor) REQUIRES(mutex)
 static void giveTurns(const Guesser& debtor) REQUIRES(mutex)
 {
     const std::uint64_t nowNs = clockMonotonicNs();
-    while (timeOf(debts, debtor) + priceNs <= nowNs + mostOwedNs) {
+    while (timeOf(debts, debtor) + priceNs <= nowNs + mostOwedNs(debtor)) {
         Waiter* const next = nextOf(debtor);
         if (!next) return;
         next->hasTurn = true;
@@ -101,19 +106,36 @@ static void giveTurns(const Guesser& debtor) REQUIRES(mutex)
 
 static bool isInVain(const SESSDESC& sess) { return smHasEnded(sess) || admIsHalting() || !sess.connection->hasPeer(); }
 
+// Since the start the node may not have signed on yet.
+static void recallNode(const Guesser& guesser)
+{
+    {
+        const Locked locked(mutex);
+        if (signOns.contains(guesser)) return;
+    }
+    NodeAddress last;
+    last.node = strUpper(guesser.second);
+    const tmTxn txn(HERE);
+    if (!txn || nodeAddresses.fetch(txn, last) || socketNetworkOf(last.hostAddress) != guesser.first) return;
+    const Locked locked(mutex);
+    setTime(signOns, guesser, clockMonotonicNs());
+}
+
 static bool awaitTurn(const SESSDESC& sess, std::string_view name)
 {
     constexpr std::uint64_t longestNs = 60 * secondNs;
     constexpr std::uint32_t lookMs = 200;
     const std::uint64_t endNs = clockMonotonicNs() + longestNs;
+    const Guesser guesser = guesserOf(sess, name);
+    if (!isStorageAgent()) recallNode(guesser);
     const Locked locked(mutex);
-    Waiter me(guesserOf(sess, name));
-    while (!isInVain(sess) && clockMonotonicNs() < endNs) {
+    Waiter me(guesser);
+    for (;;) {
         giveTurns(debtorOf(me.guesser));
         if (me.hasTurn) return true;
+        if (isInVain(sess) || clockMonotonicNs() >= endNs) return false;
         (void)changed.waitFor(mutex, lookMs);
     }
-    return false;
 }
 
 bool smAwaitTurn(SESSDESC& sess, std::string_view name)
