@@ -95,7 +95,12 @@ MmsRc Readers::run()
     for (std::size_t i = 1; i < std::min(drives, slots); i++) {
         ThreadIndex thread = -1;
         if (!pkCreateThread(
-                "AuditWorkerThread", [this] { return work(); }, &thread))
+                "AuditWorkerThread",
+                [this, process = pkGetThreadContext().process] {
+                    pkSetThreadProcess(process); // a cancel ends them, too
+                    return work();
+                },
+                &thread))
             threads.push_back(thread);
     }
     (void)work();

@@ -10,6 +10,7 @@ namespace
 {
 struct ShareState {
     bool isReady = false, isBeginning = false;
+    bool isLost = false; // while it was beginning: what was closed then, the manager has not heard
 };
 } // namespace
 
@@ -29,6 +30,7 @@ void shareLose(const std::string& library)
 {
     const Locked lock(mutex);
     states[library].isReady = false;
+    states[library].isLost = true;
 }
 
 // ---- Confirming ----------------------------------------------------------------------------------------------------
@@ -77,6 +79,12 @@ static bool agree(const Library& library)
     return manager && confirmAll(*manager, library.name) && !smReleaseAllSharedDrives(*manager, library.name);
 }
 
+static bool wasLost(const std::string& library) // since that was asked last
+{
+    const Locked lock(mutex);
+    return std::exchange(states[library].isLost, false);
+}
+
 bool ShareInitializeSharedLibrary(const Library& library)
 {
     static constexpr int minutes = 5;
@@ -85,9 +93,10 @@ bool ShareInitializeSharedLibrary(const Library& library)
         const Locked lock(mutex);
         while (states[library.name].isBeginning) changed.wait(mutex);
         if (states[library.name].isReady) return true;
-        states[library.name].isBeginning = true;
+        states[library.name] = {.isBeginning = true};
     }
-    const bool isReady = agree(library);
+    bool isReady = agree(library);
+    for (int tries = 3; isReady && wasLost(library.name) && tries > 0; tries--) isReady = agree(library);
     if (isReady)
         outMountMsgf(SHARE_LIB_READY, library.name);
     else
