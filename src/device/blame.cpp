@@ -39,11 +39,12 @@ static bool isVolumes(const PvrFailure& now) REQUIRES(mutex)
 
 static bool isDrives(const PvrFailure& now) REQUIRES(mutex)
 {
-    const std::size_t most = now.isOfDrive ? 1 : 2; // volumes that may be bad one after the other
+    if (now.work == PvrWork::write && !now.isOfDrive) return false; // it can still read
+    const std::size_t most = now.isOfDrive ? 1 : 2;                 // volumes that may be bad one after the other
     std::set<std::string> volumes;
     for (const Suspicion& one : all)
         if (one.isAgainstDrive && one.device == now.device) volumes.insert(one.volume);
-    return volumes.size() > most;
+    return volumes.size() > most || (now.isOfDrive && all.back().isAgain);
 }
 
 PvrBlame pvrBlame(const PvrFailure& now)

@@ -14,7 +14,7 @@ struct PvrFailure {
     bool isOfCartridge = false, isOfDrive = false; // as the drive itself says
 };
 // The volume, when it fails in a second drive, or again in one that works with others, or cannot be written for the
-// third time; the drive, when it fails with three volumes in a row, or with two and says so itself.
+// third time; the drive, when it reads nothing of three volumes in a row, or says so itself for the second time.
 PvrBlame pvrBlame(const PvrFailure& failure);
 // Neither is suspected any more of what it can do. But that some blocks of a volume can be read says nothing of the
 // others.

@@ -36,7 +36,7 @@ TEST(Blame, IsForWhatFailsWithOthers)
         {"0a 1a 0b 1b 0c 1c", "-V-V-V"}, // bad tapes cost no drives
         {"0a 0a 0a", "--V"},             // nobody else is there
         {"0a 0B 0a", "-V"},              // the only drive works with others
-        {"0a 1A 0b 1B 0c", "--D"},       // a bad drive
+        {"0a 1A 0b 1B 0c", "---"},       // one that cannot write still reads
         {"0a 0b 0C 0d 0e", "----"},      // it works
         {"0a 1A 0B 1a", "--"},           // faults that pass
         {"0a 0b 0c 0a", "---V", true},   // as the drive says itself

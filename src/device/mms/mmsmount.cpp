@@ -217,7 +217,7 @@ static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
         if (!rc) return mmsOk;
         if (one.drive && rc != mmsCancelled)
             outMountMsgf(MOUNT_NOTCOMPLETE_DRIVE, one.type.name, one.volume, one.driveName());
-        const bool wasTried = one.drive && !tried.emplace(one.volume, one.driveName()).second;
+        const bool wasTried = one.drive && !tried.emplace(one.volume, one.driveName()).second && one.drive.works();
         if (rc == mmsDriveAway && one.drive && one.drive.works()) one.drive.giveUp();
         one.drive.release();
         if (rc != mmsDriveAway || one.isStuck || wasTried) return rc;
