@@ -201,7 +201,7 @@ public:
     const Drive& definition() const;
     const std::string& device() const;                      // by its path; "FILE" of a drive that needs none
     const PvrTypeRow* type() const;                         // null: nobody knows what it is
-    bool works() const; // else it has failed, and is to be released
+    bool works() const;                                     // else it has failed, and is to be released
     void tell(DriveState state, const std::string& volume); // what is in it now
 
 private:

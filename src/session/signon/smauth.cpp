@@ -277,8 +277,7 @@ static int authenticateBoth(SESSDESC& sess, const Claim& node, const Claim& user
 
 int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results, bool isSecondary)
 {
-    return noted(sess, triedName(node, user),
-                 [&] { return authenticateBoth(sess, node, user, results, isSecondary); });
+    return noted(sess, triedName(node, user), [&] { return authenticateBoth(sess, node, user, results, isSecondary); });
 }
 
 // ---- The sign-on of a node -----------------------------------------------------------------------------------------
