@@ -3,7 +3,7 @@
 #include "output/outmsg.h"
 #include "platform/retention.h"
 
-static bool fail(const std::string& volume, int error, const char* what)
+static bool tellFailure(const std::string& volume, int error, const char* what)
 {
     outDiagf(HERE, "Error %d %s the file of volume %s.", error, what, volume.c_str());
     return false;
@@ -18,7 +18,7 @@ static Date dayOf(Date date)
 bool pvrGetArchiveRetention(const std::string& volume, Date& held)
 {
     std::int64_t seconds = 0;
-    if (const int error = psFileGetLAT(volume, seconds)) return fail(volume, error, "reading the retention of");
+    if (const int error = psFileGetLAT(volume, seconds)) return tellFailure(volume, error, "reading the retention of");
     held = dayOf(TimeToDate(seconds));
     return true;
 }
@@ -31,14 +31,14 @@ bool pvrSetArchiveRetention(const std::string& volume, const Date& until, Date& 
     }
     if (!pvrGetArchiveRetention(volume, held)) return false;
     if (held >= until) return true;
-    if (const int error = psFileSetLAT(volume, DateToTime(until))) return fail(volume, error, "keeping");
+    if (const int error = psFileSetLAT(volume, DateToTime(until))) return tellFailure(volume, error, "keeping");
     return pvrGetArchiveRetention(volume, held);
 }
 
 bool pvrCommitWORM(const std::string& volume)
 {
     const int error = psFileSetRO(volume);
-    return !error || fail(volume, error, "protecting");
+    return !error || tellFailure(volume, error, "protecting");
 }
 
 bool pvrIsCommittedWORM(const std::string& volume) { return psFileIsRO(volume); }
