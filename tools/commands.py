@@ -40,8 +40,22 @@ class Command:
         scheduled = "true" if self.scheduled == "yes" else "false"
         words = set(re.findall(r"\w+ unrestricted|\w+", self.authority)) & set(RIGHTS)
         rights = "needsSystem" if "system" in words else " | ".join(sorted(RIGHTS[word] for word in words)) or "needsNothing"
+        keywords = self.table() if self.keywords() else "{}"
         return (f'    {{"{self.verb}", {self.least_verb}, {name}, {self.least_object}, {scheduled}, {AGENT[self.agent]},\n'
-                f'     {rights}}},\n')
+                f'     {rights}, {keywords}}},\n')
+
+    def table(self):
+        return "of" + self.name.title().replace(" ", "")
+
+    def keywords(self):
+        """A table of those that the command takes."""
+        rows = ""
+        for name, kind, usual in re.findall(r"(\w+)/\d+=([^ !(]+)(?:\((\S*)\))?", self.operands):
+            value = re.sub(r"/\d+", "", kind).removesuffix(",...")
+            if re.fullmatch(r"[A-Z0-9|]+", value):
+                value = f"({value.replace('|', ',')})"
+            rows += f'    {{"{name}", "{value}", {str(kind.endswith(",...")).lower()}, "{usual}"}},\n'
+        return rows and f"static constexpr AdmKeywordInfo {self.table()}[] = {{\n{rows}}};\n"
 
     def leading_out(self):
         """Rows for the keywords whose values name files or programs of the server's machine."""
@@ -115,6 +129,7 @@ def main():
     write_if_changed(output / "include/command/commandtable.h",
                      "// All commands of the system. Only one source file includes it.\n#pragma once\n\n"
                      '#include "command/commandinfo.h"\n\n'
+                     f"{''.join(c.keywords() for c in commands)}\n"
                      f"static constexpr AdmCommandInfo commandTable[] = {{\n{''.join(c.row() for c in commands)}}};\n\n"
                      "static constexpr AdmLeadingOut leadingOut[] = {\n"
                      f"{''.join(row for c in commands for row in c.leading_out())}}};\n")

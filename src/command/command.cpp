@@ -61,6 +61,8 @@ void admRegisterCommands(Rows rows)
 
 // ---- Finding one ---------------------------------------------------------------------------------------------------
 
+std::span<const AdmCommandInfo> admCatalogue() { return commandTable; }
+
 static std::string nameOf(const AdmCommandInfo& info)
 {
     return info.object ? JoinStrings(info.verb, info.object, " ") : info.verb;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 enum AgentUse : std::uint8_t { // on a storage agent
     runsOnAgent,
@@ -23,6 +24,13 @@ enum AdmRight : std::uint8_t {
     needsAllStorage = 64,
 };
 
+struct AdmKeywordInfo { // for forms
+    const char* name;
+    const char* value; // "(YES,NO)", or what is meant, such as "pool"
+    bool takesMany;
+    const char* usual; // when it is not given; empty: nothing, or it depends
+};
+
 struct AdmCommandInfo {
     const char* verb;
     unsigned leastVerb; // letters of its shortest form
@@ -31,7 +39,9 @@ struct AdmCommandInfo {
     bool isScheduled; // a schedule may give it
     AgentUse agentUse;
     std::uint8_t rights; // AdmRight
+    std::span<const AdmKeywordInfo> keywords;
 };
+std::span<const AdmCommandInfo> admCatalogue();
 
 // Operands whose values are files or programs of the server's machine. It can read, write and run more there than who
 // gives the command may. What reads a list from a file, which only some values name, demands the right for it itself.

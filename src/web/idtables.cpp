@@ -197,13 +197,9 @@ static std::uint8_t rightsOf(const IdWho& who)
     return rights;
 }
 
-// The highest of the classes that an operation names is the one that counts.
 static bool mayUse(std::uint8_t needed, std::uint8_t held)
 {
-    if (needed == idAnybody) return true;
-    for (const IdRight right : {idSystem, idPolicy, idStorage, idAnalyst, idOperator, idOwner})
-        if (needed & right) return held & right || needed & held & (idSelf | idOwner);
-    return true;
+    return needed == idAnybody || needed == idSelf || needed & held;
 }
 
 int idClassQueryOps(tmTxnDesc* txn, std::string_view ofClass, const IdWho& who, std::vector<IdClassOp>& operations)

@@ -117,6 +117,30 @@ TEST_F(Browser, SignsOnAndLeadsFromTheTreeToAnObjectAndItsCommands)
     EXPECT_TRUE(get("/class/NOTHING").starts_with("HTTP/1.0 404 "));
 }
 
+TEST_F(Browser, OffersFormsToWhoeverMayGiveTheirCommands)
+{
+    static constexpr struct {
+        const char *classOfRights, *form;
+        bool isOffered;
+    } cases[] = {{"STORAGE", "/class/DEVCLASS/operation/DEFINE", true},
+                 {"STORAGE", "/class/STGPOOL/operation/DEFINE", false},
+                 {"STORAGE", "/class/SCRIPT/operation/DEFINE", true}, // one of three classes is enough
+                 {"OPERATOR", "/class/SCRIPT/operation/DEFINE", true},
+                 {"ANALYST", "/class/SCRIPT/operation/DEFINE", false},
+                 {"POLICY", "/class/ADMINSCHEDULE/operation/DEFINE", false}};
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    for (const std::string name : {"STORAGE", "OPERATOR", "ANALYST", "POLICY"}) {
+        joe.run("REGISTER ADMIN " + name + " itsword");
+        joe.run("GRANT AUTHORITY " + name + " CLASSES=" + name);
+    }
+    for (const auto& one : cases) {
+        signOn(one.classOfRights, "itsword");
+        const std::string form = one.form, page = get(form.substr(0, form.find("/operation")));
+        EXPECT_EQ(page.find("href=\"" + form + "\"") != std::string::npos, one.isOffered)
+            << one.classOfRights << " " << form;
+    }
+}
+
 TEST_F(Browser, LeadsToAnotherServerWithoutASecondSignOnWhereNobodyListens)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");

@@ -307,7 +307,7 @@ static AdmRc updateHistory(admCmdDesc& cmd)
                                       {"ORMDATE", 4, noting(aDate(date)), CS_INV_DATE},
                                       {"ORMTIME", 4, noting(aTime(date)), CS_INV_TIME},
                                       {"UPDATEDEVCLASS", 9, aYesNo(changesClass)},
-                                      {"FORCE", 5, aYesNo(isForced)}}))
+                                      {"FORCE", 5, aWord<bool>(isForced, {{"YES", 3, true}, {"NO", 2, false}})}}))
         return rc;
     if (const AdmRc rc = admNeed(cmd, {{!className.empty(), "DEVCLASS"}})) return rc;
     if (!location && !state && !hasDate && !changesClass) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
