@@ -3,6 +3,7 @@
 #include "inventory/imobjectset.h"
 
 #include <algorithm>
+#include <set>
 
 #include "db/icvolhist.h"
 #include "inventory/im_private.h"
@@ -29,9 +30,9 @@ ImRc ImSetObjectGroupMembers(tmTxnDesc* txn, const MixedGroupMember& row)
 static ImRc linkFilespaces(tmTxnDesc* txn, const ImSetOfNode& part)
 {
     constexpr std::uint64_t isFilespace = std::uint64_t{UINT32_MAX} << 32;
-    for (const std::string& name : part.filespaces) {
-        std::uint32_t fs;
-        const ImRc found = imGetFsId(txn, part.node, name, fs);
+    for (const auto& [name, fs] : part.filespaces) {
+        std::string today;
+        const ImRc found = imGetFsName(txn, part.node, fs, today);
         if (found == imNoFs) continue; // it was deleted while the set was made
         if (found) return found;
         if (const ImRc rc =
@@ -40,6 +41,8 @@ static ImRc linkFilespaces(tmTxnDesc* txn, const ImSetOfNode& part)
             return rc;
         if (const int rc = objectSetFilespaces.insert(txn, {part.id, name}))
             return imTableRc(HERE, rc, DIAG_TB_INSERT, objectSetFilespaces);
+        if (const int rc = objectSetFsIds.insert(txn, {part.id, name, fs}))
+            return imTableRc(HERE, rc, DIAG_TB_INSERT, objectSetFsIds);
     }
     return imOk;
 }
@@ -165,20 +168,34 @@ ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vec
     return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
 }
 
-ImRc imObjectSetHolds(tmTxnDesc* txn, const ArchiveObject& set, const std::string& filespace, bool& holds)
+static ImRc findNameOfToday(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& name)
 {
-    std::vector<std::uint32_t> ids;
-    std::vector<std::string> today, then;
-    if (const ImRc failed = imGetObjectSetFilespaces(txn, set, ids)) return failed;
-    for (const std::uint32_t id : ids) {
-        std::string name;
-        if (!imGetFsName(txn, set.node, id, name)) today.push_back(name);
+    std::string today;
+    const ImRc rc = imGetFsName(txn, node, fs, today);
+    if (!rc) name = std::move(today);
+    return rc == imNoFs ? imOk : rc;
+}
+
+ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names)
+{
+    std::vector<std::string> then;
+    if (const ImRc rc = imGetObjectSetFilespaceNames(txn, set.id, then)) return rc;
+    for (const std::string& name : then) names[name] = name;
+    int rc;
+    std::vector<ObjectSetFsId> ids;
+    for (const ObjectSetFsId& one : objectSetFsIds.scan(txn, rc, set.id)) ids.push_back(one);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFsIds);
+    if (ids.empty() && then.size() == 1) { // older releases did not note which is whose
+        std::vector<std::uint32_t> only;
+        if (const ImRc failed = imGetObjectSetFilespaces(txn, set, only)) return failed;
+        for (const std::uint32_t fs : only) ids.push_back({set.id, then[0], fs});
     }
-    if (const ImRc failed = imGetObjectSetFilespaceNames(txn, set.id, then)) return failed;
-    const auto has = [&](const std::vector<std::string>& names) {
-        return std::find(names.begin(), names.end(), filespace) != names.end();
-    };
-    holds = has(today) || (today.size() < then.size() && has(then));
+    for (const ObjectSetFsId& one : ids)
+        if (const ImRc failed = findNameOfToday(txn, set.node, one.fs, names[one.name])) return failed;
+    std::set<std::string> today;
+    for (const auto& [of, name] : names) today.insert(name);
+    if (today.size() < names.size())
+        for (auto& [of, name] : names) name = of;
     return imOk;
 }
 

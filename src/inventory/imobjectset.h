@@ -2,6 +2,7 @@
 // whose data it holds, all of the same name.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -13,10 +14,10 @@ inline constexpr std::uint32_t imKeepSetForever = 32767; // days
 struct ImSetOfNode {
     std::uint32_t node = 0;
     std::uint64_t id = 0;
-    std::uint64_t base = 0;  // of a differential set: the one that it is based on
-    std::string filespace{}; // as people see it
-    std::vector<std::string> filespaces{};
-    std::uint8_t data = 1; // see ArchiveObject::setData
+    std::uint64_t base = 0;                            // of a differential set: the one that it is based on
+    std::string filespace{};                           // as people see it
+    std::map<std::string, std::uint32_t> filespaces{}; // their ids, by the names that they have on the volumes
+    std::uint8_t data = 1;                             // see ArchiveObject::setData
     bool lacksFiles = false;
     std::optional<std::uint32_t> stream{};
     std::optional<std::string> streamPlace{};
@@ -41,9 +42,9 @@ struct ImObjectSet {
 [[nodiscard]] ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<std::uint32_t>& ids);
 // As they were called when it was made.
 [[nodiscard]] ImRc imGetObjectSetFilespaceNames(tmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names);
-// By its name of today, or its name of then when it is gone.
-[[nodiscard]] ImRc imObjectSetHolds(tmTxnDesc* txn, const ArchiveObject& set, const std::string& filespace,
-                                    bool& holds);
+// What they are called today, by their names of then. Those that are gone keep these; all do when two would have one.
+using ImSetNames = std::map<std::string, std::string>;
+[[nodiscard]] ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names);
 
 [[nodiscard]] ImRc imUpdateObjectSet(tmTxnDesc* txn, std::uint64_t id, std::uint32_t days); // how long it is kept
 

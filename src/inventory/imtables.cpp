@@ -156,6 +156,9 @@ const Table<MixedGroupLeader> mixedGroupLeaders{
 const Table<ObjectSetFilespace> objectSetFilespaces{
     "Object.Set.Filespaces", 2, {&ObjectSetFilespace::set, &ObjectSetFilespace::name}};
 
+const Table<ObjectSetFsId> objectSetFsIds{
+    "Object.Set.FsIds", 2, {&ObjectSetFsId::set, &ObjectSetFsId::name, &ObjectSetFsId::fs}};
+
 // ---- Descriptions of archives --------------------------------------------------------------------------------------
 
 using Description = ArchiveDescription;

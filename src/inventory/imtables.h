@@ -273,6 +273,13 @@ struct ObjectSetFilespace { // a filespace whose objects a set has
 };
 extern const Table<ObjectSetFilespace> objectSetFilespaces;
 
+struct ObjectSetFsId { // of that filespace, whose name can change
+    std::uint64_t set = 0;
+    std::string name{};
+    std::uint32_t fs = 0;
+};
+extern const Table<ObjectSetFsId> objectSetFsIds;
+
 // ---- Descriptions of archives --------------------------------------------------------------------------------------
 
 struct ArchiveDescription {

@@ -591,7 +591,7 @@ bool BackupSet::writeNode(const BackupSetNode& node)
     ImSetOfNode part{.node = node.id, .base = node.base, .filespace = shownNames(node)};
     part.data = static_cast<std::uint8_t>(node.data);
     if (imAssignObjId(part.id)) return tellOutput(ssInternal);
-    for (const Filespace& fs : node.filespaces) part.filespaces.push_back(fs.name);
+    for (const Filespace& fs : node.filespaces) part.filespaces[fs.name] = fs.id;
     set.nodes.push_back(part);
     parts.push_back({node});
     if (!writeHeader(node, part)) return false;

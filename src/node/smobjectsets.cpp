@@ -25,7 +25,10 @@ static int fits(const NodeSession& node, const SetsWanted& wanted, const Archive
     does = (wanted.data == anyData || set.setData.value_or(1) == wanted.data) &&
            (!wanted.onlyWithContents || hasContents(set));
     if (!does || wanted.filespace.empty()) return nodeOk;
-    return nodeReasonOf(node, imObjectSetHolds(*node.txn, set, wanted.filespace, does));
+    ImSetNames names;
+    const ImRc rc = imGetObjectSetNames(*node.txn, set, names);
+    does = std::any_of(names.begin(), names.end(), [&](const auto& one) { return one.second == wanted.filespace; });
+    return nodeReasonOf(node, rc);
 }
 
 static int send(NodeSession& node, const Node& owner, const ArchiveObject& set)

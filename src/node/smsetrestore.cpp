@@ -1,5 +1,7 @@
 // Restores from backup sets, and which filespaces are in one. The client names the set and patterns for what it wants;
 // the set is read once, and what fits is sent as it lies there.
+#include <set>
+
 #include "bitfile/bfgenset.h"
 #include "command/admnode.h"
 #include "inventory/imarchivequery.h"
@@ -155,6 +157,19 @@ static bool isWanted(const NodeSession& node, const SetRestore& restore, const V
     return false;
 }
 
+// Those of today, but whoever asks for one of then, with which the set is listed, gets it under that.
+static void callAsWanted(const SetRestore& restore, ImSetNames& names)
+{
+    const auto asksFor = [&restore](const std::string& name) {
+        return std::any_of(restore.wanted.begin(), restore.wanted.end(),
+                           [&name](const Wanted& one) { return MatchPattern(name, one.filespace); });
+    };
+    std::set<std::string> taken;
+    for (const auto& [then, today] : names) taken.insert(today);
+    for (auto& [then, today] : names)
+        if (!asksFor(today) && asksFor(then) && !taken.contains(then)) today = then;
+}
+
 // ---- The restore ---------------------------------------------------------------------------------------------------
 
 static int reasonOf(SsRc rc)
@@ -223,6 +238,8 @@ static int run(NodeSession& node, const SetRestore& restore, ObjectSetMode mode)
     }
     int ended = nodeOk;
     ObjectSetSend send;
+    if (const ImRc rc = imGetObjectSetNames(*node.txn, restore.set, send.filespaceNames)) return nodeReasonOf(node, rc);
+    callAsWanted(restore, send.filespaceNames);
     send.mode = mode;
     send.filespacePattern = restore.wanted[0].filespace;
     send.setNode = restore.node;

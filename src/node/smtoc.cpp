@@ -166,6 +166,7 @@ private:
     std::unique_ptr<tbHandle> places;
     tmTxn loaded{HERE}; // sees only what is loaded
     ArchiveObject set;  // the open one
+    ImSetNames names;   // of its filespaces
     std::optional<BfSetInput> input;
 };
 } // namespace
@@ -202,6 +203,7 @@ int ChosenObjects::openSet(const ObjectPosition& at)
     ImRc rc = set.id == at.set ? imOk : ImGetArchiveRow(*node.txn, at.set, set);
     if (!rc) rc = ImLockObjSet(*node.txn, set.high, LockMode::shared);
     if (!rc) rc = imGetObjectSetVolumes(*node.txn, set, volumes);
+    if (!rc) rc = imGetObjectSetNames(*node.txn, set, names = {});
     if (rc) return rc == imNotFound ? int{nodeNoSet} : nodeReasonOf(node, rc);
     const DevClassPointer devClass = pvrFindDevClass(volumes.deviceClass);
     if (!devClass) return tell(ssNoClass);
@@ -218,6 +220,7 @@ int ChosenObjects::sendFromSet(const ObjectPosition& at)
     send.setNode = node.sess.id;
     send.setName = set.high;
     send.onlyObject = at.id;
+    send.filespaceNames = names;
     std::vector<std::byte> verb;
     const std::uint64_t before = node.sess.objectBytes;
     for (;;) {

@@ -148,7 +148,7 @@ protected:
         ImObjectSet set{.name = "WEEKLY", .description = "all of it", .date = {124, 1, 2}, .days = imKeepSetForever};
         set.volumeTime = static_cast<std::uint32_t>(DateToTime(set.date));
         set.container = 7;
-        set.nodes = {{.node = node, .id = 7, .filespace = "/home", .filespaces = {"/home", "/gone"}}};
+        set.nodes = {{.node = node, .id = 7, .filespace = "/home", .filespaces = {{"/home", 3}, {"/gone", 99}}}};
         EXPECT_EQ(imInsertObjectSet(txn, set), imOk);
         set.type = ImObject::objectSetDifference;
         set.nodes = {{.node = node, .id = 8, .base = 7, .filespace = "/home", .data = 2}};

@@ -289,7 +289,8 @@ TEST_F(ArchiveTest, ObjectSetsAreKnownByNameAndDescription)
 {
     ImObjectSet set{.name = "WEEKLY", .description = "all", .date = AddDays(LocalDate(), -40), .days = 10};
     set.container = 77;
-    set.nodes = {{.node = node, .id = 77, .filespace = std::string(600, 'x'), .filespaces = {"/home", "/gone"}}};
+    set.nodes = {
+        {.node = node, .id = 77, .filespace = std::string(600, 'x'), .filespaces = {{"/home", fs}, {"/gone", 99}}}};
     const auto insert = [&set] { return done([&set](tmTxnDesc* txn) { return imInsertObjectSet(txn, set); }); };
     ASSERT_EQ(insert(), imOk);
     ArchiveObject found;

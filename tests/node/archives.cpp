@@ -181,7 +181,7 @@ TEST_F(ArchiveRequests, FindBackupSets)
 {
     ImObjectSet sets[] = {{.name = "WEEKLY", .description = "all", .date = LocalDate(), .container = 1001},
                           {.name = "IMAGES", .date = LocalDate(), .container = 1002, .hasContents = true}};
-    sets[0].nodes = {{.node = ann, .id = 1001, .filespace = "/home", .filespaces = {"/home"}}};
+    sets[0].nodes = {{.node = ann, .id = 1001, .filespace = "/home", .filespaces = {{"/home", fs}}}};
     sets[1].nodes = {{.node = ann, .id = 1002, .data = 2}};
     for (const ImObjectSet& set : sets) {
         tmTxn txn(HERE);

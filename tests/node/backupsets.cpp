@@ -376,6 +376,57 @@ TEST_F(NodeBackupSets, CanBeDefinedWhereTheyAreNotKnown)
     EXPECT_TRUE(retrieve(ann, contents, {id}, reason) == (Files{{"/b", files.at("/b")}}));
 }
 
+TEST_F(NodeBackupSets, FollowTheNamesOfTheirFilespaces)
+{
+    namespace B = vb::BackInsNormEnhanced;
+    NodeClient ann = enter({.name = "ANN"});
+    EXPECT_EQ(ann.change({newFs("/usr"), newFs("/var")}), nodeOk);
+    EXPECT_EQ(ann.change({newBackup("/inHome", 0), newBackup("/inUsr", 0).set(B::filespace, "/usr"),
+                          newBackup("/inVar", 0).set(B::filespace, "/var")}),
+              nodeOk);
+    keepContents();
+    generateWithContents();
+    const auto found = [this](const std::string& filespace) {
+        Files files;
+        const int reason = restore("ANN", {"*"}, files, 0, [&](VerbBuilder& request) {
+            request.set(vb::ObjectNoQueryRestore::filespace, filespace);
+        });
+        return files.size() == 1 ? files.begin()->first : std::to_string(reason);
+    };
+    const auto rename = [](const std::string& from, const std::string& to) {
+        command("rename filespace ann " + from + " " + to);
+    };
+    rename("/home", "/house");
+    EXPECT_EQ(found("/house"), "/inHome");
+    EXPECT_EQ(found("/home"), "/inHome"); // as the set is listed
+    rename("/usr", "/home");
+    EXPECT_EQ(found("/house"), "/inHome");
+    EXPECT_EQ(found("/home"), "/inUsr");
+    rename("/house", "/usr");
+    EXPECT_EQ(found("/usr"), "/inHome");
+    const std::uint32_t contents = load(ann, 1); // beside what the filespaces have now
+    EXPECT_EQ(ann.ask(queryOf(contents, findFs(ann, contents))), nodeOk);
+    const std::string first = ann.texts(vb::BackQryRespEnhanced3::ll);
+    EXPECT_EQ(ann.ask(VerbBuilder(VB_FSQryEnhanced)
+                          .set(vb::FSQryEnhanced::name, EncodePattern("*"))
+                          .set(vb::FSQryEnhanced::tocHandle, contents)),
+              nodeOk);
+    EXPECT_EQ(ann.answers.at(0)[vb::FSQryRespEnhanced::name], first.starts_with("/inHome") ? "/usr" : "/home");
+
+    command("delete filespace ann /var");
+    EXPECT_TRUE(untilTrue([] { return !procIsRunning("Delete filespace"); }));
+    EXPECT_EQ(ann.change(newFs("/var")), nodeOk);
+    EXPECT_EQ(found("/var"), "/inVar");
+    rename("/var", "/new");
+    EXPECT_EQ(found("/new"), std::to_string(nodeNotFound)); // it never was in the set
+
+    tmTxn txn(HERE); // older releases did not note the ids
+    ObjectSetFsId id;
+    while (!objectSetFsIds.first(txn, id, set.id)) EXPECT_EQ(objectSetFsIds.remove(txn, id), 0);
+    EXPECT_EQ(txn.end(), tmOk);
+    EXPECT_EQ(found("/usr"), "/inUsr");
+}
+
 TEST_F(NodeBackupSets, SayWhatTheyCouldNotGet)
 {
     const Files damaged{{"/a", randomBytes(40'000)}}, others{{"/b", randomBytes(7)}};

@@ -44,14 +44,12 @@ static SsRc addFilespace(ImSetOfNode& part, const Verb& record)
     fs.info.assign(reinterpret_cast<const char*>(info.data()), info.size());
     if (record[V::dirDelimiter]) fs.delimiter = record[V::dirDelimiter];
     if (record[V::codePage]) fs.nameCode = record[V::codePage];
-    part.filespaces.push_back(fs.name);
     part.filespace += (part.filespace.empty() ? "" : ",") + outDisplayName(fs.name);
-    bool exists = false;
-    if (imFsExists(part.node, fs.name, exists)) return ssInternal;
-    if (exists) return ssOk;
     tmTxn txn(HERE);
-    const ImRc rc = txn ? imAddFs(txn, fs) : imNoMemory;
+    ImRc rc = txn ? imGetFsId(txn, part.node, fs.name, fs.id) : imNoMemory;
+    if (rc == imNoFs) rc = imAddFs(txn, fs);
     if (rc) return rc == imLockConflict ? ssLockConflict : ssInternal;
+    part.filespaces[fs.name] = fs.id;
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 

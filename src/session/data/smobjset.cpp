@@ -39,16 +39,24 @@ static void lowerVersion(const SESSDESC& sess, std::span<std::byte> verb, std::u
     if (!takesCurrentForms(sess)) present = std::min(present, std::byte{version});
 }
 
-static void addHlFilter(std::vector<std::byte>& verb, const std::string& filter)
+// Behind all others, also in place of another text.
+static void addText(std::vector<std::byte>& verb, std::size_t pair, const std::string& text)
 {
-    constexpr std::size_t pair = vb::ObjectInsNorm::hlFilter.offset, area = 149;
+    constexpr std::size_t area = 149;
     const std::size_t offset = verb.size() - area;
-    if (filter.empty() || offset > 0xFFFF || filter.size() > 0xFFFF) return;
+    if (text.empty() || offset > 0xFFFF || text.size() > 0xFFFF) return;
     putBe16(verb.data() + pair, static_cast<std::uint16_t>(offset));
-    putBe16(verb.data() + pair + 2, static_cast<std::uint16_t>(filter.size()));
-    const std::span<const std::byte> bytes = std::as_bytes(std::span(filter));
+    putBe16(verb.data() + pair + 2, static_cast<std::uint16_t>(text.size()));
+    const std::span<const std::byte> bytes = std::as_bytes(std::span(text));
     verb.insert(verb.end(), bytes.begin(), bytes.end());
     verbWriteHeader(verb.data(), VB_ObjectInsNorm, verb.size());
+}
+
+static void renameFilespace(const ObjectSetSend& set, std::vector<std::byte>& verb)
+{
+    const auto name = set.filespaceNames.find(std::string(Verb(verb)[vb::ObjectInsNorm::filespace]));
+    if (name != set.filespaceNames.end() && name->second != name->first)
+        addText(verb, vb::ObjectInsNorm::filespace.offset, name->second);
 }
 
 static ObjectSetRc send(SESSDESC& sess, ObjectSetSend& set, std::span<std::byte> verb)
@@ -104,6 +112,7 @@ static bool isDeclined(SESSDESC& sess, const SmRestore& restore, std::uint64_t s
 static ObjectSetRc sendObject(SESSDESC& sess, ObjectSetSend& set, std::vector<std::byte>& bytes)
 {
     SmRestore& restore = smRestoreOf(sess);
+    renameFilespace(set, bytes);
     const Verb object(bytes);
     const std::uint8_t type = object[vb::ObjectInsNorm::objType];
     const std::uint64_t size = object[vb::ObjectInsNorm::size];
@@ -121,7 +130,7 @@ static ObjectSetRc sendObject(SESSDESC& sess, ObjectSetSend& set, std::vector<st
     if (isOffered && !set.isInTxn && beginTxn(sess, set) != objectSetOk) return objectSetFailed;
     set.objType = type;
     set.objectBytes = 0;
-    if (sess.funcMap.has(static_cast<Capability>(28))) addHlFilter(bytes, hlFilter);
+    if (sess.funcMap.has(static_cast<Capability>(28))) addText(bytes, vb::ObjectInsNorm::hlFilter.offset, hlFilter);
     lowerVersion(sess, bytes, 2);
     if (send(sess, set, bytes) != objectSetOk) return objectSetFailed;
     if (isOffered && isDeclined(sess, restore, size))

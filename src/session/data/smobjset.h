@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <optional>
 #include <span>
 #include <string>
@@ -18,7 +19,9 @@ enum class ObjectSetMode : std::uint8_t { restore = 0, readOnly = 1, filespaceQu
 struct ObjectSetSend { // one restore or query; who runs it fills the first part
     ObjectSetMode mode = ObjectSetMode::restore;
     std::string setNode, setName;
-    std::string filespacePattern;            // encoded; of a query
+    std::string filespacePattern; // encoded; of a query
+    // What the client calls the filespaces of the set, by the names that these have there.
+    std::map<std::string, std::string> filespaceNames{};
     std::optional<std::uint64_t> onlyObject; // just this one is wanted
     std::uint32_t groupObjects = 0;          // end a transaction with the client after so many objects
     std::uint64_t groupBytes = 0;            // or more bytes than this; 0: no limit

@@ -149,6 +149,7 @@ static constexpr const char* otherTables[] = {
     "Group.Members",
     "NameTree",
     "NameTree.Inverted",
+    "Object.Set.FsIds",
     "Group.Objects.ByMember",
     "Reclamation.Analysis",
     "Restore.Objects",
