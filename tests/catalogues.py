@@ -15,13 +15,13 @@ UNKNOWN = set("""
     ArchMigr ArchUpdDescr1 ArchUpdExpDate1 BackMigr BVData LFCloseAggr LFEndStats NQRQueryVolContents
     NQRQueryVolContentsResp NQRWaitCondition NQRWaitConditionResp ObjectSetObjectQuery QueryStgPoolInfo
     QueryStgPoolInfoResp RefreshVolumeHistory RegID1 RemoteDataRef RemoteRefFasTraxBck RemoteRefFasTraxRst Time TimeResp UpdateStgPoolInfo XIFSImport
-    XIInsertResp XIInsertResp2 XIPrepParmsEnhResp XIRestartFsReq XIRestartFsResp""".split())
+    XIInsertResp2 XIPrepParmsEnhResp""".split())
 # Verbs between servers and agents that stand in one place: the other end is in programs that are not of this source, or
 # one row serves both.
 ONE_END = set("""
     BeginStream BeginTable ChangeMpStatusVerb ConfirmDriveVerb DismountVolumeVerb EndStream EndTable MountVolumeRespVerb
-    MountVolumeVerb PmUnLoadDomain ScheduleDef VirtVolDel XIArchive XIBackup XIFSImportEnhanced
-    XIPrepParmsEnh XIPrepParmsResp XIQryDefn XIQryObject XIQryObjectResp XISpaceMg""".split())
+    MountVolumeVerb PmUnLoadDomain ScheduleDef VirtVolDel XIFSImportEnhanced XIInsertResp
+    XIPrepParmsEnh XIPrepParmsResp XIQryDefn XIQryObject XIQryObjectResp XIRestartFsReq XIRestartFsResp""".split())
 # Operands that their handlers read in a way of their own.
 OTHERWISE = {"DEFINE STGPOOL NEXTPOOL", "UPDATE STGPOOL NEXTPOOL", "DDTRACE START FULL"}
 

@@ -210,6 +210,12 @@ bool xiCanListVolumesIn(const std::string& file);
 
 // ---- Imports -------------------------------------------------------------------------------------------------------
 
+struct XiAccepted { // where a new file goes
+    std::uint32_t node = 0, fs = 0, managementClass = 0, copyGroup = 0;
+    std::string pool{};
+    std::uint64_t id = 0;
+};
+
 class XiInput // where the records come from
 {
 public:
@@ -220,12 +226,14 @@ public:
     // nothing. Who waits for answers to his records does not send them so.
     virtual bool sendsAhead() const { return false; }
     [[nodiscard]] virtual XiRc reply(std::span<const std::byte> /*record*/) { return xiOk; } // to a server that sends
+    [[nodiscard]] virtual XiRc accept(const XiAccepted& /*file*/) { return xiOk; }           // before its data is read
 };
 
 class XiRecords // read one by one
 {
 public:
     XiRecords(XiInput& input, const XiParms& parms) : input(input), parms(parms) {}
+    virtual ~XiRecords() = default;
 
     // The next one; the data of an object that nobody has taken is passed over. Valid until the next call.
     [[nodiscard]] XiRc next();
@@ -233,9 +241,12 @@ public:
     std::span<const std::byte> record() const { return bytes; }
 
     // After an object's record: its data, piece by piece, valid until the next call. An empty piece: that was all.
-    [[nodiscard]] XiRc nextData(std::span<const std::byte>& piece);
+    [[nodiscard]] virtual XiRc nextData(std::span<const std::byte>& piece);
 
     [[nodiscard]] XiRc readDefinitions(); // all that stands before the first object, for next() to give
+
+protected:
+    std::vector<std::byte> bytes; // of the one that was read last
 
 private:
     [[nodiscard]] XiRc readHeader();
@@ -244,7 +255,6 @@ private:
 
     XiInput& input;
     const XiParms& parms;
-    std::vector<std::byte> bytes;
     std::array<std::byte, xiRecordHeader> header{}; // of the next record, when it was read already
     bool hasHeader = false;
     std::deque<std::vector<std::byte>> ahead;
@@ -268,6 +278,7 @@ struct XiImport {
     // file it is passed over until then.
     bool isInTxn = false;
     XiRc receiveFailure = xiOk;
+    int refusal = 0; // why the last file or transaction was not taken, as clients learn it
 };
 
 // How the records of a type are read. Whoever has no business with a kind of import is not asked.

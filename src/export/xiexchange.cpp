@@ -1,22 +1,22 @@
 // Programs that export and import over an administrative session of their own. They name what they want, get the
-// answers of the queries that show its definitions, and the verbs that describe its objects; and they bring filespaces
-// and access rules. What belongs to an export is found and written as for any other one, and only its records become
-// verbs here. The objects' data stays where it is: it is read and stored by sessions of its node.
+// answers of the queries that show its definitions, and the verbs that describe its objects; and they bring filespaces,
+// access rules and objects. What belongs to an export is found and written as for any other one, and only its records
+// become verbs here. The objects' data stays where it is: sessions of their node read it.
 #include "export/xiexchange.h"
 
 #include "command/admadmin.h"
 #include "command/admrights.h"
+#include "command/admsettings.h"
 #include "command/operands.h"
+#include "export/xibrought.h"
 #include "export/xiexportdefs.h"
-#include "export/xiimportfiles.h"
 #include "inventory/imaccess.h"
 #include "inventory/imfs.h"
 #include "inventory/imfsverb.h"
 #include "inventory/imspacemgquery.h"
 #include "kernel/bytes.h"
 #include "kernel/strings.h"
-#include "session/session.h"
-#include "session/verbs/verbs.h"
+#include "node/node.h"
 
 // ---- Records as verbs ----------------------------------------------------------------------------------------------
 
@@ -62,8 +62,8 @@ static VerbBuilder verbOf(const XiBackupRecord& backup)
     verb.set(V::mgmtClass, backup.managementClass).set(V::owner, backup.owner);
     verb.set(V::objInfo, xiBytesOf(backup.info)).set(V::size, backup.size).set(V::objId, backup.id);
     verb.set(V::insertDate, backup.inserted).set(V::deactivateDate, backup.deactivated);
-    verb.set(V::groupCount, backup.groupCount).set(V::groups, xiBytesOf(backup.groups));
-    verb.set(V::deactivateOnly, backup.onlyDeactivates);
+    verb.set(V::groupCount, backup.groupCount).set(V::groups, xiBytesOf(xiSwapGroupCodes(backup.groups)));
+    verb.set(V::deactivateOnly, backup.onlyDeactivates).set(V::hasStoredHeader, backup.hasClientHeader);
     return verb;
 }
 
@@ -132,8 +132,6 @@ XiRc ProgramOutput::endTxn(std::vector<std::uint64_t>&)
 
 namespace
 {
-enum Reason : std::uint8_t { done = 0, failed = 1, notFound = 2, undone = 3, noFilespace = 20, notAuthorized = 36 };
-
 class Exchange final : public SmExchange
 {
 public:
@@ -142,27 +140,33 @@ public:
 
 private:
     bool reply(VerbBuilder verb) { return !SmSendVerb(sess, verb) && !SmFlushVerb(sess); }
-    bool replyEnd(Reason reason);
+    bool replyEnd(int reason);
 
-    Reason prepare(const Verb& verb);
-    Reason takeList(std::uint32_t list, std::span<std::byte> names);
+    int prepare(const Verb& verb);
+    int takeList(std::uint32_t list, std::span<std::byte> names);
     bool tellDefinitions(const Verb& verb, const Run& run);
     bool query(std::uint32_t type, const std::string& command, const Run& run);
     bool queryPolicy(const Run& run);
     bool queryNodes(bool withFiles, const Run& run);
     bool tellObjects(const Verb& verb);
+    bool dropComplete(XiExport& run);
 
-    Reason tellFilespaces(const Verb& verb);
-    Reason bringFilespace(const Verb& verb);
-    Reason bringRule(const Verb& verb);
+    int tellFilespaces(const Verb& verb);
+    int bringFilespace(const Verb& verb);
+    int bringRule(const Verb& verb);
+    bool bringObject(const Verb& verb, bool mayAll);
+    int endTxn(int reason);
+    static int findMigrated(const Verb& verb);
 
     SESSDESC& sess;
     XiParms wanted;
-    Reason ofTxn = done; // the first failure since the program has ended a transaction
+    bool isRestarted = false, skipsKnown = false;
+    std::unique_ptr<XiBroughtFiles> files; // since the last preparation
+    int ofTxn = nodeOk;                    // the first failure since the program has ended a transaction
 };
 } // namespace
 
-bool Exchange::replyEnd(Reason reason)
+bool Exchange::replyEnd(int reason)
 {
     VerbBuilder end(VB_EndTxn);
     end.set(vb::EndTxn::vote, reason ? 2 : 1).set(vb::EndTxn::reason, reason);
@@ -188,7 +192,7 @@ static std::vector<std::string> listAt(std::span<const std::byte> record, std::s
     return listOf({reinterpret_cast<const char*>(record.data()) + from, size});
 }
 
-Reason Exchange::takeList(std::uint32_t list, std::span<std::byte> names)
+int Exchange::takeList(std::uint32_t list, std::span<std::byte> names)
 {
     enum : std::uint32_t { domains, classes, admins, nodes, filespaces }; // fixed: sent
     const std::string text = strUpper({reinterpret_cast<const char*>(names.data()), names.size()});
@@ -197,15 +201,15 @@ Reason Exchange::takeList(std::uint32_t list, std::span<std::byte> names)
     switch (list) {
     case domains:
         wanted.domains = listOf(text);
-        return done;
+        return nodeOk;
     case classes:
-        return admReadClasses(cmd, listOf(text), wanted.classes) ? failed : done;
+        return admReadClasses(cmd, listOf(text), wanted.classes) ? nodeInternal : nodeOk;
     case admins:
         wanted.admins = listOf(text);
-        return done;
+        return nodeOk;
     case nodes:
         wanted.nodes = listOf(text);
-        return xiFindNodes(wanted).empty() ? notFound : done;
+        return xiFindNodes(wanted).empty() ? nodeNotFound : nodeOk;
     case filespaces:
         wanted.filespaces = listAt(names, 0);
         wanted.uniFilespaces = listAt(names, 4);
@@ -213,24 +217,28 @@ Reason Exchange::takeList(std::uint32_t list, std::span<std::byte> names)
         for (const std::string& id : listAt(names, 8))
             if (std::uint64_t number; admTakeNumber(id, 1, UINT32_MAX, number))
                 wanted.fsIds.push_back(static_cast<std::uint32_t>(number));
-        return done;
+        return nodeOk;
     default:
-        return failed;
+        return nodeInternal;
     }
 }
 
-Reason Exchange::prepare(const Verb& verb)
+int Exchange::prepare(const Verb& verb)
 {
     namespace V = vb::XIPrepParmsEnh;
     const std::uint32_t kind = verb[V::exportType];
-    if (kind > static_cast<std::uint32_t>(XiKind::server)) return failed;
+    if (kind > static_cast<std::uint32_t>(XiKind::server)) return nodeInternal;
+    if (files && files->isInTxn()) return nodeInvalidVerb;
+    files.reset();
+    skipsKnown = verb[V::mergeFilespaces];
+    isRestarted = verb[V::restarted];
     wanted.kind = static_cast<XiKind>(kind);
     wanted.command = verb[V::command];
     wanted.allowShreddable = verb[V::allowShreddable] == 1;
     const Date from = verb[V::fromDate], to = verb[V::toDate];
     if (!from.isNone()) wanted.from = from;
     if (!to.isNone()) wanted.to = to;
-    if (wanted.command.starts_with("IMPORT")) return done;
+    if (wanted.command.starts_with("IMPORT")) return nodeOk;
     return takeList(verb[V::listType], verb[V::pattern]);
 }
 
@@ -314,6 +322,26 @@ bool Exchange::tellDefinitions(const Verb& verb, const Run& run)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
+// Of an export that goes on the program has some already.
+bool Exchange::dropComplete(XiExport& run)
+{
+    namespace V = vb::XIRestartFsReq;
+    enum : std::uint8_t { isComplete = 1, isNotWanted = 3 }; // fixed: sent
+    for (auto at = run.filespaces.begin(); at != run.filespaces.end();) {
+        VerbBuilder question(VB_XIRestartFsReq);
+        question.set(V::node, at->second.node).set(V::filespace, at->second.filespace);
+        const Verb answer = reply(std::move(question)) ? SmRecvVerb(sess) : Verb();
+        if (!answer) return false;
+        if (answer.code() != VB_XIRestartFsResp) {
+            smOutOfSequence(sess, answer);
+            return false;
+        }
+        const std::uint8_t status = answer[vb::XIRestartFsResp::status];
+        at = status == isComplete || status == isNotWanted ? run.filespaces.erase(at) : std::next(at);
+    }
+    return true;
+}
+
 // The filespaces are looked up as for the definitions, without a word of them.
 bool Exchange::tellObjects(const Verb& verb)
 {
@@ -330,10 +358,13 @@ bool Exchange::tellObjects(const Verb& verb)
     XiExport run{wanted, &output};
     XiRc rc = xiExportNodes(run, xiFindNodes(wanted));
     const bool isEmpty = run.filespaces.empty();
+    if (isRestarted && !rc && !dropComplete(run)) return false;
     if (!rc && !isEmpty) rc = XiExportFileData(run);
     if (rc == xiSessionLost) return false;
     VerbBuilder end(VB_XIQryObjectResp);
-    end.set(R::result, rc ? failed : done).set(R::state, isEmpty ? hasNothing : isComplete).set(R::searchDone, 1);
+    end.set(R::result, rc ? nodeInternal : nodeOk)
+        .set(R::state, isEmpty ? hasNothing : isComplete)
+        .set(R::searchDone, 1);
     end.set(R::archSkipped, wanted.counts[xiFailedArchives].load());
     end.set(R::backSkipped, wanted.counts[xiFailedBackups].load());
     end.set(R::migrSkipped, wanted.counts[xiFailedSpaceManaged].load()).set(R::fsStatus, 1);
@@ -343,21 +374,21 @@ bool Exchange::tellObjects(const Verb& verb)
 
 // ---- What a program brings -----------------------------------------------------------------------------------------
 
-Reason Exchange::tellFilespaces(const Verb& verb)
+int Exchange::tellFilespaces(const Verb& verb)
 {
     const std::optional<std::uint32_t> node = admGetNodeId(std::string(verb[vb::FSQry::node]));
     const tmTxn txn(HERE);
-    Reason reason = notFound;
-    if (!node || !txn) return node ? failed : notFound;
+    int reason = nodeNotFound;
+    if (!node || !txn) return node ? nodeInternal : nodeNotFound;
     const ImRc rc = imForEachFs(txn, *node, std::string(verb[vb::FSQry::name]), [&](const Filespace& fs) {
         VerbBuilder answer = smDescribeFilespace(fs, true);
-        reason = SmSendVerb(sess, answer) ? failed : done;
-        return reason == done;
+        reason = SmSendVerb(sess, answer) ? nodeInternal : nodeOk;
+        return reason == nodeOk;
     });
-    return rc ? failed : reason;
+    return rc ? nodeInternal : reason;
 }
 
-Reason Exchange::bringFilespace(const Verb& verb)
+int Exchange::bringFilespace(const Verb& verb)
 {
     namespace V = vb::XIFSImportEnhanced;
     XiFilespace fs;
@@ -371,11 +402,11 @@ Reason Exchange::bringFilespace(const Verb& verb)
     fs.occupancy = verb[V::occupancy];
     fs.capacity = verb[V::capacity];
     const std::optional<std::uint32_t> node = admGetNodeId(fs.node);
-    if (!node || fs.name.empty()) return notFound;
-    return xiDefineFilespace(*node, fs, fs.name, id) ? failed : done;
+    if (!node || fs.name.empty()) return nodeNotFound;
+    return xiDefineFilespace(*node, fs, fs.name, id) ? nodeInternal : nodeOk;
 }
 
-Reason Exchange::bringRule(const Verb& verb)
+int Exchange::bringRule(const Verb& verb)
 {
     namespace V = vb::XIAuth;
     const std::uint8_t type = verb[V::ruleType];
@@ -383,8 +414,8 @@ Reason Exchange::bringRule(const Verb& verb)
     const std::optional<std::uint32_t> node = admGetNodeId(std::string(verb[V::node]));
     tmTxn txn(HERE);
     AccessRule rule;
-    if (!node || !txn) return node ? failed : notFound;
-    if (!filespace.empty() && imGetFsId(txn, *node, filespace, rule.fs)) return noFilespace;
+    if (!node || !txn) return node ? nodeInternal : nodeNotFound;
+    if (!filespace.empty() && imGetFsId(txn, *node, filespace, rule.fs)) return nodeNoFs;
     rule.node = *node;
     rule.owner = verb[V::owner];
     rule.high = verb[V::hl];
@@ -394,9 +425,33 @@ Reason Exchange::bringRule(const Verb& verb)
     for (const auto& [copy, other] : {std::pair(ImCopy::backup, ofArchives), std::pair(ImCopy::archive, ofBackups)}) {
         rule.copy = copy;
         const ImRc rc = type == other ? imOk : imAddAuthRule(txn, rule);
-        if (rc && rc != imRuleExists) return failed;
+        if (rc && rc != imRuleExists) return nodeInternal;
     }
-    return txn.end() == tmOk ? done : failed;
+    return txn.end() == tmOk ? nodeOk : nodeInternal;
+}
+
+bool Exchange::bringObject(const Verb& verb, bool mayAll)
+{
+    if (!files) files = std::make_unique<XiBroughtFiles>(sess, skipsKnown);
+    if (!ofTxn && !mayAll) ofTxn = nodeNotAuthorized;
+    if (!ofTxn && admIsArchRetProt()) ofTxn = nodeArchivesProtected;
+    return files->take(verb, ofTxn);
+}
+
+int Exchange::endTxn(int reason)
+{
+    if (!ofTxn) ofTxn = reason;
+    if (files) ofTxn = files->endTxn(ofTxn);
+    return std::exchange(ofTxn, nodeOk);
+}
+
+int Exchange::findMigrated(const Verb& verb)
+{
+    SpaceManagedObject file;
+    const tmTxn txn(HERE);
+    const ImRc rc =
+        txn ? imRtrvSpaceMg(txn, 0, std::string(nodeTextOf(verb, vb::MigrQryItem::extObjId)), file) : imNoMemory;
+    return rc == imOk || rc == imWrongOwner ? nodeOk : rc == imNotFound ? nodeNotFound : nodeInternal;
 }
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
@@ -407,7 +462,7 @@ bool Exchange::answer(const Verb& verb, const Run& run)
     switch (verb.code()) {
     case VB_XIPrepParmsEnh: {
         VerbBuilder result(VB_XIPrepParmsResp);
-        result.set(vb::XIPrepParmsResp::result, mayAll ? prepare(verb) : notAuthorized);
+        result.set(vb::XIPrepParmsResp::result, mayAll ? prepare(verb) : nodeNotAuthorized);
         return reply(std::move(result));
     }
     case VB_XIQryDefn:
@@ -415,19 +470,22 @@ bool Exchange::answer(const Verb& verb, const Run& run)
     case VB_XIQryObject:
         return mayAll && tellObjects(verb);
     case VB_FSQry:
-        return replyEnd(mayAll ? tellFilespaces(verb) : notAuthorized);
+        return replyEnd(mayAll ? tellFilespaces(verb) : nodeNotAuthorized);
     case VB_XIFSImportEnhanced:
-        return replyEnd(mayAll ? bringFilespace(verb) : notAuthorized);
+        return replyEnd(mayAll ? bringFilespace(verb) : nodeNotAuthorized);
     case VB_XIAuth: {
-        const Reason reason = mayAll ? bringRule(verb) : notAuthorized;
+        const int reason = mayAll ? bringRule(verb) : nodeNotAuthorized;
         if (!ofTxn) ofTxn = reason;
         return true;
     }
-    case VB_EndTxn: {
-        const bool isUndone = verb[vb::EndTxn::vote] == 2;
-        const Reason reason = std::exchange(ofTxn, done);
-        return replyEnd(reason ? reason : isUndone ? undone : done);
-    }
+    case VB_XIBackup:
+    case VB_XIArchive:
+    case VB_XISpaceMg:
+        return bringObject(verb, mayAll);
+    case VB_MigrQryItem:
+        return replyEnd(mayAll ? findMigrated(verb) : nodeNotAuthorized);
+    case VB_EndTxn:
+        return replyEnd(endTxn(verb[vb::EndTxn::vote] == 2 ? nodeByClient : nodeOk));
     default:
         smOutOfSequence(sess, verb);
         return false;

@@ -196,9 +196,9 @@ static XiRc exportFilespaces(XiExport& run, const Node& node)
     XiRc rc = xiForEach(
         filespaces,
         [&](const Filespace& fs) {
-            const bool isLeftOut = imIsFsBeingDeleted(node.id, fs.id) ||
-                                   (run.parms.isRestarted && !findEarlier(run.parms, node.name, fs.name));
-            if (!isLeftOut && isWanted(run.parms, fs)) wanted.push_back(fs);
+            const bool isChosen =
+                run.parms.isRestarted ? findEarlier(run.parms, node.name, fs.name) != nullptr : isWanted(run.parms, fs);
+            if (isChosen && !imIsFsBeingDeleted(node.id, fs.id)) wanted.push_back(fs);
             return xiOk;
         },
         node.id);

@@ -399,6 +399,7 @@ XiRc FileExport::exportRow(const BackupObject& row)
     record.type = xiObjTypeToStream(row.type);
     const bool isOnlyNeeded = imHasExpired(row) && imGetGroupMap(row) & imDeltaLeader; // it has its date no more
     if (row.state == ImState::inactive && !isOnlyNeeded) record.deactivated = row.deactivated.value_or(foreverDate);
+    if (run.output && !run.output->takesData && record.size) record.hasClientHeader = stored.attribute.value_or(0);
     if (const XiRc rc = describeGroups(row, record)) return rc;
     if (xiOnlyDeactivates(parms, row)) {
         record.onlyDeactivates = 1;

@@ -13,6 +13,7 @@
 #include "kernel/bytes.h"
 #include "messages/admin.h"
 #include "messages/export.h"
+#include "node/node.h"
 #include "output/displayname.h"
 #include "output/outmsg.h"
 #include "session/verbs/verbs.h"
@@ -64,7 +65,7 @@ bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
     if (rc) return false;
     if (!place.fs) { // it has been told once for all of them
         if (leftOut.empty()) noteLeftOut(XiTxnAnswer::wholeFilespace);
-        rc = skip(file, false);
+        rc = skip(file, nodeNotFound);
         return false;
     }
     moveDates(file.record.inserted);
@@ -79,7 +80,9 @@ XiRc XiFileImport::assignId(XiNewFile& file)
     if (!firstId) firstId = file.id;
     ownIds.resize(file.id - firstId + 1);
     ownIds.back() = true;
-    return xiOk;
+    const XiBinding& to = file.binding;
+    const XiRc rc = import.input.accept({place.nodeId, place.fs, to.classId, to.copyGroup, to.pool, file.id});
+    return rc ? giveUp(rc) : xiOk;
 }
 
 ImRc XiFileImport::isHere(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& is)
@@ -112,9 +115,10 @@ XiRc XiFileImport::importArchive(XiArchiveRecord& record, XiNewFile& file)
     ImArchiveImport change;
     ImArchiveInsert& archive = change.archive;
     const ImObject type = xiStreamToObjType(record.type);
-    if (!bind(record, CopyType::archive, file.binding)) return skip(file, false);
+    if (!bind(record, CopyType::archive, file.binding)) return skip(file, nodeNoDestination);
     const auto cipher = static_cast<std::uint8_t>(record.cipher & ~XiArchiveRecord::isHeld);
-    if (!canHaveNames(record) || !takeKey(record, cipher, record.key, archive.clientKey)) return skip(file);
+    if (!canHaveNames(record) || !takeKey(record, cipher, record.key, archive.clientKey))
+        return skip(file, nodeInternal);
     if (parms.streamVersion < firstWithRetention)
         record.retention = record.inserted;
     else
@@ -231,8 +235,9 @@ XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const s
     ImBackupInsert& backup = change.backup;
     ImObject type = xiStreamToObjType(record.type);
     if (type == ImObject::fileBase) type = ImObject::file; // its groups tell that
-    if (!bind(record, CopyType::backup, file.binding)) return skip(file, false);
-    if (!canHaveNames(record) || !takeKey(record, record.cipher, record.key, backup.clientKey)) return skip(file);
+    if (!bind(record, CopyType::backup, file.binding)) return skip(file, nodeNoDestination);
+    if (!canHaveNames(record) || !takeKey(record, record.cipher, record.key, backup.clientKey))
+        return skip(file, nodeInternal);
     moveDates(record.deactivated);
     backup.object = {place.nodeId, place.fs, type, record.high, record.low, file.binding.copyGroup};
     backup.managementClass = file.binding.classId;
@@ -277,7 +282,7 @@ XiRc XiFileImport::readBackup()
     if (record.hasClientHeader && record.clientHeader.empty()) {
         const std::string version = std::to_string(parms.streamVersion);
         outMsgf(XI_INVALID_IMPORT_OBJECT, parms.command, version, file.kind.name, std::to_string(record.type));
-        return skip(file);
+        return skip(file, nodeInternal);
     }
     if (parms.preview) return countPreview(file);
     return admit(file, rc) ? importBackup(record, file, sources) : rc;
@@ -308,11 +313,11 @@ XiRc XiFileImport::importSpaceManaged(const XiSpaceMgRecord& record, XiNewFile& 
         }
         if (found != imNotFound) return giveUp(xiInternal);
     }
-    if (!bindMigrated(record, file.binding)) return skip(file, false);
+    if (!bindMigrated(record, file.binding)) return skip(file, nodeNoDestination);
     VerbBuilder header = headerOf(record);
     bool isStored = false;
     file.group = bfGroupOf(ImCopy::spaceManaged, place.fs);
-    if (!file.size) return skip(file); // such a file is nothing but its data
+    if (!file.size) return skip(file, nodeNoData); // such a file is nothing but its data
     if (const XiRc rc = assignId(file)) return rc;
     if (const XiRc rc = store(file, header, isStored); rc || !isStored) return rc;
     ImSpaceMgImport change{{{place.nodeId, place.fs, record.externalId}, file.id}, record.inserted};

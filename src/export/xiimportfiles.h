@@ -64,6 +64,10 @@ public:
     explicit XiFileImport(XiImport& import);
     XiRc end(XiRc result) override;
 
+    // A transaction goes to the filespace that has this name, and has not come with the import. What is there by now
+    // is known, wherever it has come from.
+    void useFilespace(const std::string& node, const std::string& filespace);
+
     XiRc readFilespace();
     XiRc readAccessRule();
     XiRc readArchive();
@@ -106,7 +110,7 @@ private:
     int fill(std::span<std::byte> buffer, std::size_t& received);
     XiRc store(XiNewFile& file, VerbBuilder& header, bool& isStored);
     XiRc tellStore(BfRc rc, const XiNewFile& file, bool& isStored);
-    XiRc skip(const XiNewFile& file, bool isTold = true);
+    XiRc skip(const XiNewFile& file, int why); // NodeReason
     void noteLeftOut(std::uint64_t sourceId);
     void tellSpoiled();
     XiRc done(const XiNewFile& file, ImChange change);

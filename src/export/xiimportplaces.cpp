@@ -189,6 +189,17 @@ void XiFileImport::tellGone()
         outMsgf(XI_TXN_FAILED_INV_FS, outDisplayName(place.filespace), place.node);
 }
 
+void XiFileImport::useFilespace(const std::string& node, const std::string& filespace)
+{
+    const tmTxn reads(HERE);
+    Target target{admGetNodeId(node).value_or(0)};
+    if (!reads || imGetFsId(reads, target.node, filespace, target.fs)) target = {};
+    targets = {{{node, filespace}, target}};
+    place = {};
+    firstId = 0;
+    ownIds.clear();
+}
+
 // Most files come from the filespace of the one before.
 XiRc XiFileImport::openPlace(const XiObjectRecord& record)
 {

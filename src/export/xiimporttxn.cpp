@@ -8,6 +8,7 @@
 #include "inventory/imretention.h"
 #include "kernel/options.h"
 #include "messages/export.h"
+#include "node/node.h"
 #include "output/displayname.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
@@ -99,6 +100,7 @@ XiRc XiFileImport::leaveOutAll()
 {
     tellGone();
     place.fs = 0;
+    import.refusal = nodeNoFs;
     noteLeftOut(XiTxnAnswer::wholeFilespace);
     for (const auto& [id, failed] : taken) {
         noteLeftOut(id);
@@ -126,6 +128,8 @@ XiRc XiFileImport::commit()
     if (rc) {
         outDiagf(HERE, "%s: the files of a transaction cannot be stored: %d.", parms.command.c_str(), rc);
         outMsgf(XI_TXN_COMMIT_FAILED, parms.command);
+        if (rc == imNoLogSpace) import.refusal = nodeNoLogSpace;
+        if (rc == imNoDbSpace) import.refusal = nodeNoDbSpace;
         return xiTxnFailed;
     }
     for (std::size_t i = 0; i < counts.size(); i++)
@@ -218,9 +222,10 @@ XiRc XiFileImport::tellStore(BfRc rc, const XiNewFile& file, bool& isStored)
         return giveUp(sourceRc ? sourceRc : xiStreamFailed);
     case bfTooLarge:
         outMsgf(XI_STGPOOL_EXCLUDED_BITFILE, parms.command, file.binding.pool);
-        return skip(file);
+        return skip(file, nodeTooLarge);
     case bfNoSpace:
         outMsgf(XI_STGPOOL_NO_SPACE_BITFILE, parms.command, file.binding.pool);
+        import.refusal = nodeNoSpace;
         break;
     case bfNoPool:
         outMsgf(XI_STGPOOL_NOT_DEFINED_BITFILE, parms.command, file.binding.pool);
@@ -232,12 +237,15 @@ XiRc XiFileImport::tellStore(BfRc rc, const XiNewFile& file, bool& isStored)
     case bfNoMountPoint:
     case bfNoDrive:
         outMsgf(XI_STORE_MEDIA, parms.command);
+        import.refusal = nodeUnavailable;
         break;
     case bfNoLogSpace:
         outMsgf(XI_STORE_NO_LOG_SPACE, parms.command);
+        import.refusal = nodeNoLogSpace;
         break;
     case bfNoDbSpace:
         outMsgf(XI_STORE_NO_DB_SPACE, parms.command);
+        import.refusal = nodeNoDbSpace;
         break;
     default:
         outMsgf(XI_STORE_OUTPUT_ERROR, parms.command);
@@ -253,7 +261,7 @@ XiRc XiFileImport::store(XiNewFile& file, VerbBuilder& header, bool& isStored)
     received = piece.size();
     hasEnded = piece.empty();
     isStored = !hasEnded;
-    if (!isStored) return skip(file);
+    if (!isStored) return skip(file, nodeNoData);
     front = header.finish();
     file.headerSize = static_cast<std::uint16_t>(front.size());
     BfNewObject object{file.id, file.size + front.size(), place.nodeId, file.group, file.binding.pool};
@@ -264,6 +272,7 @@ XiRc XiFileImport::store(XiNewFile& file, VerbBuilder& header, bool& isStored)
     if (rc) return tellStore(rc, file, isStored);
     isStored = received == file.size;
     if (isStored) return xiOk;
+    import.refusal = nodeNoData;
     spoiled.push_back({file.id, file.record.id, file.kind, file.record.node, file.record.filespace, file.shown});
     return xiOk;
 }
@@ -277,10 +286,11 @@ void XiFileImport::noteLeftOut(std::uint64_t sourceId)
     putBe64(&leftOut[leftOut.size() - sizeof sourceId], sourceId);
 }
 
-XiRc XiFileImport::skip(const XiNewFile& file, bool isTold)
+XiRc XiFileImport::skip(const XiNewFile& file, int why)
 {
+    import.refusal = why;
     noteLeftOut(file.record.id);
-    if (isTold)
+    if (why != nodeNotFound && why != nodeNoDestination) // which has been told once for all of them
         outMsgf(XI_OBJECT_SKIPPED, file.record.node, file.kind.name, outDisplayName(file.record.filespace), file.shown);
     parms.count(file.kind.failed);
     parms.isIncomplete = true;
@@ -293,13 +303,14 @@ XiRc XiFileImport::leaveOut(const XiNewFile& file, ImRc why)
     if (why != imNoFs) return giveUp(xiInternal);
     tellGone();
     place.fs = 0;
-    return skip(file, false);
+    return skip(file, nodeNotFound);
 }
 
 // An export that goes on sends some files again.
 XiRc XiFileImport::skipKnown(const XiNewFile& file)
 {
     TRACE(XI, "%s is here already.", file.shown.c_str());
+    import.refusal = nodeDuplicate;
     if (!parms.isRestarted) parms.count(file.kind.failed);
     files++;
     return xiOk;

@@ -141,6 +141,16 @@ std::vector<XiGroupDesc> xiTakeGroups(std::string_view content)
     return groups;
 }
 
+// Verbs have the number of the inventory.
+std::string xiSwapGroupCodes(std::string_view content)
+{
+    static constexpr char inRecords = 3, inVerbs = static_cast<char>(ImGroup::attribute);
+    std::string groups(content);
+    for (std::size_t at = 0; at + groupSize <= groups.size(); at += groupSize)
+        groups[at] = groups[at] == inRecords ? inVerbs : groups[at] == inVerbs ? inRecords : groups[at];
+    return groups;
+}
+
 // ---- FILEDATA -------------------------------------------------------------------------------------------------------
 
 bool xiTakes(XiFileData wanted, ImCopy copy)

@@ -73,5 +73,6 @@ struct XiGroupDesc { // a group that a backup leads or belongs to
 };
 std::string xiPutGroups(const std::vector<XiGroupDesc>& groups);
 std::vector<XiGroupDesc> xiTakeGroups(std::string_view content); // without those of unknown types
+std::string xiSwapGroupCodes(std::string_view content);          // between those of records and of verbs
 
 bool xiTakes(XiFileData wanted, ImCopy copy); // whether these files are among what was asked for

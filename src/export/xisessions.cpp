@@ -1,6 +1,9 @@
 #include "export/xisessions.h"
 
+#include <algorithm>
+
 #include "kernel/date.h"
+#include "kernel/unicode.h"
 #include "messages/export.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
@@ -37,6 +40,26 @@ const Table<ExportObjectId> exportObjectIds{"Export.ObjectIds",
                                             {&ExportObjectId::identifier, &ExportObjectId::id, &ExportObjectId::volume,
                                              &ExportObjectId::position, &ExportObjectId::isExported,
                                              &ExportObjectId::isSkipped}};
+
+// ---- Names on the target -------------------------------------------------------------------------------------------
+
+std::string xiNoteName(const std::string& name, const std::string& onTarget)
+{
+    const auto [here, there] = std::mismatch(name.begin(), name.end(), onTarget.begin(), onTarget.end());
+    const auto gone = name.end() - here;
+    if (name == onTarget) return std::string(unicodeTag);
+    if (onTarget.empty() || gone > UINT8_MAX) return onTarget;
+    return std::string(unicodeTag) + static_cast<char>(gone) + std::string(there, onTarget.end());
+}
+
+std::string xiNotedName(const ExportFilespace& row)
+{
+    if (!row.nameOnTarget.starts_with(unicodeTag)) return row.nameOnTarget;
+    const std::string_view end = std::string_view(row.nameOnTarget).substr(unicodeTag.size());
+    if (end.empty()) return row.name;
+    const std::size_t gone = std::min<std::size_t>(static_cast<std::uint8_t>(end[0]), row.name.size());
+    return row.name.substr(0, row.name.size() - gone).append(end.substr(1));
+}
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 

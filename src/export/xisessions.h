@@ -8,7 +8,6 @@
 #include "command/command.h"
 #include "db/table.h"
 #include "export/xi.h"
-#include "kernel/unicode.h"
 
 enum class XiState : std::uint8_t { // fixed: stored
     defined = 1,                    // by its command; the process has not begun to work
@@ -50,16 +49,11 @@ struct ExportFilespace { // that the export has reached
 // The numbers of a filespace and its node, by which it is known again: another one can have got these names since.
 inline std::uint64_t xiPlaceOf(std::uint32_t node, std::uint32_t fs) { return std::uint64_t{node} << 32 | fs; }
 extern const Table<ExportFilespace> exportFilespaces;
-// Two long names have no room in a row. The tag alone, which is no name, stands for the same one; an empty one:
+// Two long names have no room in a row. The tag in front, with which no name begins, stands for the same one; what
+// differs at its end follows: how many bytes are left out there (one byte), and what takes their place. An empty one:
 // refused.
-inline std::string xiNoteName(const std::string& name, const std::string& onTarget)
-{
-    return onTarget == name ? std::string(unicodeTag) : onTarget;
-}
-inline std::string xiNotedName(const ExportFilespace& row)
-{
-    return row.nameOnTarget == unicodeTag ? row.name : row.nameOnTarget;
-}
+std::string xiNoteName(const std::string& name, const std::string& onTarget);
+std::string xiNotedName(const ExportFilespace& row);
 
 struct ExportObject { // chosen for the export, in its order
     std::string identifier{};

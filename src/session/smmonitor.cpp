@@ -76,7 +76,8 @@ static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
 static bool mayWaitLonger(const SESSDESC& sess, std::uint64_t nowNs)
 {
     const SessionWho who = smGetWho(sess);
-    const bool isServed = sess.isOutbound || who.isExport() || who.kind == SessionKind::serverNode ||
+    const bool isProgram = who.kind == SessionKind::exportImport && !sess.inTxn; // between its transactions
+    const bool isServed = sess.isOutbound || who.isExport() || isProgram || who.kind == SessionKind::serverNode ||
                           who.kind == SessionKind::libraryClient || who.kind == SessionKind::upgrade ||
                           !who.agentName.empty();
     return sess.isSignedOn && (waitsForOwnServer(sess, who) || (isServed && smIsPartnerThere(sess, nowNs)));

@@ -12,10 +12,7 @@ struct SessionWho {
     std::string id, owner, platform, agentName;
     std::string client; // the node that has signed on, be it that it works for another one
 
-    bool isExport() const // ends with its process
-    {
-        return kind == SessionKind::exportImport || kind == SessionKind::serverExport;
-    }
+    bool isExport() const { return kind == SessionKind::serverExport; } // ends with its process
 };
 SessionWho smGetWho(const SESSDESC& sess);
 

@@ -1,4 +1,4 @@
-// A program exports a node over its own session and brings it to another one.
+// A program exports a node over its own session, and brings it and its files to another one.
 #include "inventory/imaccess.h"
 #include "node/nodefixture.h"
 #include "policy/policy.h"
@@ -22,11 +22,12 @@ public:
         : AdminClient(server.connect(), asAdmin("JOE", SessionKind::exportImport), "joes")
     {
     }
-    int prepare(std::string_view node)
+    int prepare(std::string_view node, bool isRestarted = false)
     {
         namespace V = vb::XIPrepParmsEnh;
         VerbBuilder verb(VB_XIPrepParmsEnh);
-        verb.set(V::exportType, 1).set(V::listType, 3).set(V::command, "EXPORT NODE");
+        verb.set(V::exportType, 1).set(V::listType, 3).set(V::restarted, isRestarted).set(V::mergeFilespaces, 1);
+        verb.set(V::command, node.empty() ? "IMPORT NODE" : "EXPORT NODE");
         verb.set(V::pattern, std::as_bytes(std::span(node)));
         EXPECT_TRUE(send(std::move(verb)));
         const Verb answer = receive();
@@ -56,8 +57,19 @@ public:
         for (Verb verb = receive(); verb && verb.code() != VB_XIQryObjectResp; verb = receive())
             if (verb.code() == VB_XIBackup)
                 exported.files.emplace(verb[vb::XIBackup::ll], verb[vb::XIBackup::objId]);
+            else if (verb.code() == VB_XIRestartFsReq)
+                tellComplete(exported.names.contains(std::string(verb[vb::XIRestartFsReq::filespace])));
             else if (verb.code() == VB_EndTxnEnhanced)
                 agree();
+    }
+    int bring(VerbBuilder file, std::span<const std::byte> data = {}) // why not; its data goes only when it is wanted
+    {
+        EXPECT_TRUE(send(std::move(file)));
+        const Verb answer = receive();
+        if (!answer || answer.code() != VB_XIInsertResp) return -1;
+        const int reason = answer[vb::XIInsertResp::reason];
+        EXPECT_TRUE(reason || data.empty() || sendObject(data, VB_Data));
+        return reason;
     }
     int endOf(VerbBuilder verb) // the reason; 0: it is done
     {
@@ -71,6 +83,11 @@ private:
     {
         VerbBuilder verb(VB_EndTxnResp);
         EXPECT_TRUE(send(std::move(verb.set(vb::EndTxnResp::vote, 1))));
+    }
+    void tellComplete(bool isComplete)
+    {
+        VerbBuilder verb(VB_XIRestartFsResp);
+        EXPECT_TRUE(send(std::move(verb.set(vb::XIRestartFsResp::status, isComplete))));
     }
     static VerbBuilder filespaceOf(const Verb& told, const std::string& node, Exported& exported)
     {
@@ -122,6 +139,13 @@ TEST(Exchange, AProgramTakesANodeAlong)
     EXPECT_EQ(exported.names, std::set<std::string>{"/home"});
     EXPECT_EQ(exported.files, files);
     ASSERT_EQ(exported.rules.size(), 1u);
+    for (const bool isComplete : {true, false}) {
+        Exported rest;
+        if (isComplete) rest.names = exported.names;
+        ASSERT_EQ(program.prepare("ANN", true), 0);
+        program.readObjects(rest);
+        EXPECT_EQ(rest.files.size(), isComplete ? 0 : files.size());
+    }
 
     for (VerbBuilder& one : exported.filespaces) EXPECT_EQ(program.endOf(std::move(one)), 0);
     for (VerbBuilder& one : exported.rules) EXPECT_TRUE(program.send(std::move(one)));
@@ -133,20 +157,17 @@ TEST(Exchange, AProgramTakesANodeAlong)
     EXPECT_EQ(readers, std::vector<std::string>{"CARL/a"});
 }
 
-using ExchangedFiles = NodeRequests;
-TEST_F(ExchangedFiles, AreReadAndStoredBySessionsOfTheirNodes)
+class ExchangedFiles : public NodeRequests
 {
+protected:
     using Data = std::vector<std::byte>;
-    command("grant authority joe classes=system");
-    addVolume("backuppool");
-    NodeClient ann = enter({.name = "ANN"}), bob = enter({.name = "BOB"});
-    const auto bring = [](NodeClient& node, const char* as, const std::string& name, const Data& data) {
-        VerbBuilder file = newBackup(name, data.size());
-        file.set(vb::BackInsNormEnhanced::node, as);
-        EXPECT_TRUE(node.send(VB_BeginTxn) && node.send(std::move(file)) && node.sendObject(data, VB_Data));
-        EXPECT_EQ(node.endTxn(), nodeOk);
-    };
-    const auto fetch = [](NodeClient& node, std::uint64_t id) {
+    ExchangedFiles()
+    {
+        command("grant authority joe classes=system");
+        addVolume("backuppool");
+    }
+    static Data fetch(NodeClient& node, std::uint64_t id)
+    {
         std::vector<std::byte> list(sizeof id);
         putBe64(list.data(), id);
         VerbBuilder request(VB_ObjRtrv);
@@ -157,6 +178,17 @@ TEST_F(ExchangedFiles, AreReadAndStoredBySessionsOfTheirNodes)
         while (node.receive().code() == VB_EndObjData) {
         }
         return data;
+    }
+};
+
+TEST_F(ExchangedFiles, AreReadAndStoredBySessionsOfTheirNodes)
+{
+    NodeClient ann = enter({.name = "ANN"}), bob = enter({.name = "BOB"});
+    const auto bring = [](NodeClient& node, const char* as, const std::string& name, const Data& data) {
+        VerbBuilder file = newBackup(name, data.size());
+        file.set(vb::BackInsNormEnhanced::node, as);
+        EXPECT_TRUE(node.send(VB_BeginTxn) && node.send(std::move(file)) && node.sendObject(data, VB_Data));
+        EXPECT_EQ(node.endTxn(), nodeOk);
     };
     for (NodeClient* const node : {&ann, &bob}) EXPECT_EQ(node->change(newFs("/home")), nodeOk);
     const std::map<std::string, Data> files{{"/a", Data(100'000, std::byte{7})}, {"/b", Data(1, std::byte{1})}};
@@ -173,4 +205,56 @@ TEST_F(ExchangedFiles, AreReadAndStoredBySessionsOfTheirNodes)
     std::map<std::string, Data> found;
     for (const auto& [name, id] : filesOf("BOB")) found[name] = fetch(bob, id);
     EXPECT_TRUE(found == files);
+}
+
+TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
+{
+    namespace V = vb::XIBackup;
+    constexpr Date oldest{120, 1, 1}, later{121, 2, 28, 23, 59, 59};
+    using Versions = std::map<std::pair<Date, ImState>, Data>;
+    const Versions versions{{{oldest, ImState::inactive}, Data(100'000, std::byte{7})},
+                            {{later, ImState::active}, Data(1, std::byte{1})}};
+    NodeClient ann = enter({.name = "ANN"});
+    EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
+    const auto newFile = [&](Date inserted, bool isActive, std::uint64_t size) {
+        VerbBuilder file(VB_XIBackup);
+        file.set(V::node, "ANN").set(V::filespace, "/home").set(V::objType, 2).set(V::hl, "/dir").set(V::ll, "/a");
+        file.set(V::insertDate, inserted).set(V::deactivateDate, isActive ? foreverDate : later).set(V::size, size);
+        return file;
+    };
+    const auto bring = [&](Program& program, int reason) {
+        for (const auto& [version, data] : versions)
+            EXPECT_EQ(program.bring(newFile(version.first, version.second == ImState::active, data.size()), data),
+                      reason);
+    };
+    const auto found = [&ann] {
+        int rc;
+        Versions all;
+        const tmTxn txn(HERE);
+        for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN")))
+            all[{row.inserted, row.state}] = fetch(ann, row.id);
+        return all;
+    };
+    const auto end = [](Program& program) { return program.endOf(VerbBuilder(VB_EndTxn)); };
+
+    {
+        Program lost(server);
+        bring(lost, nodeOk);
+    }
+    Program program(server);
+    EXPECT_EQ(program.bring(newFile(oldest, true, 5), Data(4)), nodeOk);
+    EXPECT_EQ(end(program), nodeNoData);
+    EXPECT_EQ(program.bring(newFile(noDate, true, 5)), nodeInvalidVerb);
+    EXPECT_EQ(end(program), nodeInvalidVerb);
+    EXPECT_TRUE(found().empty());
+
+    bring(program, nodeOk);
+    EXPECT_EQ(end(program), nodeOk);
+    EXPECT_TRUE(found() == versions);
+    for (const int reason : {nodeDuplicate, nodeOk}) { // only who has prepared for it does without them
+        bring(program, nodeDuplicate);
+        EXPECT_EQ(end(program), reason);
+        EXPECT_EQ(program.prepare(""), nodeOk);
+    }
+    EXPECT_TRUE(found() == versions);
 }

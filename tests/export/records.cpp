@@ -1,5 +1,6 @@
-// Records of definitions, as they stand in streams of all versions.
+// Records of definitions, as they stand in streams of all versions, and rows that an export keeps of them.
 #include "export/xidefinitions.h"
+#include "export/xisessions.h"
 #include "kernel/bytes.h"
 #include "kernel/unicode.h"
 
@@ -45,4 +46,22 @@ TEST(ExportRecords, NothingOutsideOfARecordIsRead)
     putBe16(&wrong[4], 0xFFFF); // where the name stands
     EXPECT_FALSE(xiDomainLayout.get(wrong, xiVersion, read));
     EXPECT_TRUE(xiDomainLayout.put({"ENG", std::string(xiLongestRecord, 'x')}).empty());
+}
+
+TEST(ExportRecords, LongNamesFindRoomInARow)
+{
+    const std::string tag(unicodeTag), longest = '/' + std::string(1000, 'x');
+    const struct {
+        std::string name, onTarget;
+    } cases[] = {{longest, longest + "x"},
+                 {longest, longest},
+                 {longest + "\xC3\xB6" + tag, longest + "12" + tag},
+                 {"/a", "/1"},
+                 {"/a", ""},
+                 {"/a", longest.substr(0, 30)}};
+    for (const auto& [name, onTarget] : cases) {
+        const ExportFilespace row{"", "ANN", name, xiNoteName(name, onTarget)};
+        EXPECT_EQ(xiNotedName(row), onTarget);
+        EXPECT_LT(row.nameOnTarget.size(), 40u);
+    }
 }

@@ -69,7 +69,8 @@ TEST_F(Monitor, EndsWhoWaitsTooLongForItsPeer)
         {SessionKind::node, SessState::recvWait, 60, TermReason::commTimeout},
         {SessionKind::admin, SessState::sendWait, 60, TermReason::commTimeout},
         {SessionKind::node, SessState::run, 99999, TermReason::none},
-        {SessionKind::exportImport, SessState::recvWait, 99999, TermReason::none},
+        {SessionKind::exportImport, SessState::idleWait, 99999, TermReason::none},
+        {SessionKind::exportImport, SessState::recvWait, 60, TermReason::commTimeout},
         {SessionKind::serverExport, SessState::recvWait, 14000, TermReason::none},
         {SessionKind::serverNode, SessState::idleWait, 99999, TermReason::none},
         {SessionKind::libraryClient, SessState::idleWait, 99999, TermReason::none},
@@ -213,7 +214,7 @@ TEST_F(Commands, ACancelledClientIsToldAtItsNextSignOn)
 TEST_F(Commands, WrongOnesSayWhatIsWrong)
 {
     TestPeer exporter;
-    EXPECT_EQ(exporter.signOn(asAdmin("JOE", SessionKind::exportImport)), signOnAccepted);
+    EXPECT_EQ(exporter.signOn(asAdmin("JOE", SessionKind::serverExport)), signOnAccepted);
     const std::string number = std::to_string(lastNumber());
     const struct {
         std::string command;

@@ -6,7 +6,6 @@
 #include "inventory/imfs.h"
 #include "kernel/crypt.h"
 #include "kernel/strings.h"
-#include "kernel/unicode.h"
 #include "messages/export.h"
 #include "output/displayname.h"
 #include "output/outmsg.h"
@@ -64,11 +63,6 @@ static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiPa
     return RC_OK;
 }
 
-static void addOnce(std::vector<std::string>& names, const std::string& name)
-{
-    if (std::find(names.begin(), names.end(), name) == names.end()) names.push_back(name);
-}
-
 // What the earlier runs have reached. Without anything of that the command says what goes.
 static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
 {
@@ -78,14 +72,8 @@ static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
     if (rc || parms.restartFilespaces.empty() || !parms.isRestarted) return rc;
     parms.nodes.clear();
     parms.domains.clear();
-    parms.filespaces.clear();
-    parms.uniFilespaces.clear();
-    parms.fsIds.clear();
-    for (const XiRestartFs& fs : parms.restartFilespaces) {
-        addOnce(parms.nodes, fs.node);
-        addOnce(hasUnicodeTag(fs.name) ? parms.uniFilespaces : parms.filespaces,
-                std::string(withoutUnicodeTag(fs.name)));
-    }
+    for (const XiRestartFs& fs : parms.restartFilespaces) // in the order of the nodes
+        if (parms.nodes.empty() || parms.nodes.back() != fs.node) parms.nodes.push_back(fs.node);
     return tbOk;
 }
 

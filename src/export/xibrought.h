@@ -1,0 +1,55 @@
+// Objects that a program brings over its own session. Each verb becomes the record that an export has of the object,
+// and goes the way of all imports, to a filespace that is there. Its data follows as from a client.
+#pragma once
+
+#include "export/xiimportfiles.h"
+#include "session/session.h"
+
+class XiBroughtLine final : public XiInput, public XiRecords // from the program, one object at a time
+{
+public:
+    XiBroughtLine(SESSDESC& sess, const XiParms& parms) : XiRecords(*this, parms), sess(sess) {}
+    XiRc open() override { return xiOk; }
+    XiRc read(std::span<std::byte>) override { return xiProtocol; }
+    XiRc nextData(std::span<const std::byte>& piece) override;
+    XiRc accept(const XiAccepted& file) override { return answer(file, 0) ? xiOk : xiSessionLost; }
+
+    void put(std::vector<std::byte> record) { bytes = std::move(record); }
+    [[nodiscard]] bool begin(); // false, here and there: the session has ended
+    [[nodiscard]] bool end(int reason);
+
+private:
+    bool answer(const XiAccepted& file, int reason);
+    SESSDESC& sess;
+    bool isAnswered = false;
+    std::vector<std::byte> buffer;
+};
+
+// What comes between two ends of transactions lasts together, or not at all. Reasons are those of client nodes.
+class XiBroughtFiles
+{
+public:
+    XiBroughtFiles(SESSDESC& sess, bool skipsKnown);
+    ~XiBroughtFiles() { (void)files.end(xiOk); }
+    XiBroughtFiles(const XiBroughtFiles&) = delete;
+    XiBroughtFiles& operator=(const XiBroughtFiles&) = delete;
+
+    // One object with all its data, which is passed over when there is a reason. False: the session has ended.
+    [[nodiscard]] bool take(const Verb& verb, int& reason);
+    [[nodiscard]] int endTxn(int reason); // 0: all of it has lasted
+    bool isInTxn() const { return import.isInTxn; }
+
+private:
+    int bring(const Verb& verb);
+    template <typename Record>
+    int bring(const XiLayout<Record>& layout, const Record& record, XiRc (XiFileImport::*read)());
+
+    SESSDESC& sess;
+    const bool skipsKnown;
+    XiParms parms{};
+    XiBroughtLine line{sess, parms};
+    XiImport import{parms, line, line};
+    XiFileImport files{import};
+    std::string node{}, filespace{}; // of the open transaction
+    std::uint32_t objects = 0;
+};
