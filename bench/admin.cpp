@@ -6,7 +6,6 @@
 #include "bench.h"
 #include "buildfolder.h"
 #include "output/repository.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/server.h"
 
@@ -51,7 +50,6 @@ int main()
 {
     if (!outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt").empty()) return 1;
     pkInitThreads();
-    smStartAdminSessions();
     TestServer server;
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     server.add(ServerDefinition{.name = "NORTH", .highAddress = "north", .lowAddress = "1500", .password = "x"});

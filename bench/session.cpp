@@ -265,7 +265,7 @@ int main()
     constexpr std::size_t mostClients = 8;
     {
         TestServer server;
-        smRegisterSession(SessionKind::node, answerPings);
+        smSessionRoutines[SessionKind::node] = answerPings;
         for (std::size_t i = 0; i < mostClients; i++)
             server.add(NodeRegistration{.name = "NODE" + std::to_string(i), .password = "secret"});
         for (const std::size_t clients : {std::size_t{1}, mostClients}) countSignOns(server, clients);

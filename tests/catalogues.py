@@ -127,4 +127,17 @@ for line in (source / "command/commands.tsv").read_text().splitlines()[1:]:
         is_there = known & expected if known else word not in dict(keywords) and f'"{word}"' in code
         if not is_there and f"{command} {word}" not in OTHERWISE:
             faults.append(f"{command} takes {word} by {known or 'no'} letters, and not by {expected}.")
+
+
+def compare_functions():
+    """Each bit of the function map that the source knows has a row in the page for those who build peers."""
+    names = (source / "command/peer.h").read_text().split("enum Capability")[1].split("};")[0]
+    page = (source.parent / "docs/protocol.md").read_text().split("\n## Functions\n")[1].split("\n## ")[0]
+    named = set(re.findall(r" = (\d+),", names))
+    told = set(re.findall(r"\d+", " ".join(re.findall(r"^\| ([\d, ]+) \|", page, re.M))))
+    for bit in sorted(named ^ told, key=int):
+        faults.append(f"The function {bit} is missing in " + ("docs/protocol.md." if bit in named else "the source."))
+
+
+compare_functions()
 sys.exit("\n".join(faults) or None)

@@ -1,4 +1,4 @@
-// What the services for bitfiles ask of the inventory, which names the objects whose data they keep. It fills this.
+// What the services for bitfiles ask of the inventory, which names the objects whose data they keep.
 #pragma once
 
 #include <functional>
@@ -45,5 +45,4 @@ public:
 
     virtual std::unique_ptr<AuditOwners> auditOwners(AuditTables& tables) = 0;
 };
-void bfSetInventory(BfInventory& inventory); // before the start
 BfInventory& bfInventory();

@@ -2,6 +2,7 @@
 // need are changed at its end, for they stay locked until then.
 #include "bitfile/bf_private.h"
 
+#include "db/tbanswer.h"
 #include "messages/bitfile.h"
 #include "session/assignid.h"
 
@@ -98,23 +99,8 @@ BfRc bfLockCluster(tmTxnDesc* txn, const BfCluster& in)
 
 BfRc bfTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
 {
-    switch (tbRc) {
-    case tbOk:
-        return bfOk;
-    case tbNotFound:
-        return bfNotFound;
-    case tbNoMemory:
-        return bfNoMemory;
-    case tbNoDbSpace:
-        outMsgf(DIAG_NO_DB_SPACE, place);
-        return bfNoDbSpace;
-    case tbNoLogSpace:
-        outMsgf(DIAG_NO_LOG_SPACE, place);
-        return bfNoLogSpace;
-    default:
-        outMsgf(message, place, tbRc, table.name);
-        return bfInternal;
-    }
+    if (tbRc == tbNotFound) return bfNotFound;
+    return tbAnswer<BfRc>({bfNoMemory, bfNoDbSpace, bfNoLogSpace, bfInternal}, place, tbRc, message, table);
 }
 
 BfRc bfStorageRc(SsRc rc)

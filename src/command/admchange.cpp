@@ -21,17 +21,13 @@ AdmRc AdmChange::end()
     return RC_OK;
 }
 
-static AdmWatch watcher{[](const admCmdDesc&, tmTxnDesc*) { return RC_OK; },
-                        [](const admCmdDesc&, tmTxnDesc*) { return RC_OK; }};
-void admWatchChanges(const AdmWatch& watch) { watcher = watch; }
-
 AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
 {
     AdmChange change(cmd);
     if (!change) return admReply(cmd, admServerAway);
-    if (const AdmRc rc = watcher.mayChange(cmd, change)) return rc;
+    if (const AdmRc rc = admWatch.mayChange(cmd, change)) return rc;
     if (const AdmRc rc = work(change)) return rc;
-    const AdmRc rc = watcher.note(cmd, change);
+    const AdmRc rc = admWatch.note(cmd, change);
     return rc ? rc : change.end();
 }
 

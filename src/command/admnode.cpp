@@ -332,10 +332,6 @@ static AdmAnswer isNameFree(tmTxnDesc* txn, const std::string& name)
     return rc ? admAnswerOfTable(rc) : admNodeExists;
 }
 
-static AdmInventory inventory;
-void admSetInventory(const AdmInventory& services) { inventory = services; }
-const AdmInventory& admInventory() { return inventory; }
-
 AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password)
 {
     if (!admIsName(node.name) || node.name == "NONE") return admBadName;
@@ -345,7 +341,7 @@ AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password)
     if (const AdmAnswer answer = admPutDomain(txn, node, std::string(node.domain))) return answer;
     if (const AdmAnswer answer = admPutPassword(node, password)) return answer;
     node.registered = LocalDate();
-    if (const AdmAnswer answer = inventory.addNode(txn, node.id)) return answer;
+    if (const AdmAnswer answer = admInventory.addNode(txn, node.id)) return answer;
     return admAnswerOfTable(nodes.insert(txn, node));
 }
 

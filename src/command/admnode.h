@@ -79,13 +79,12 @@ struct NodeRegistration {
 [[nodiscard]] AdmAnswer admUpdateNodeKey(tmTxnDesc* txn, std::string_view name,
                                          std::string_view key); // see admserver.h
 
-// What the inventory, which knows the objects of all nodes, does for them. It says so before the start.
+// What the inventory, which knows the objects of all nodes, does for them.
 struct AdmInventory {
     AdmAnswer (*addNode)(tmTxnDesc* txn, std::uint32_t node); // together with the node itself
     bool (*hasUnicodeFs)(tmTxnDesc* txn, std::uint32_t node); // or that cannot be found out
 };
-void admSetInventory(const AdmInventory& inventory);
-const AdmInventory& admInventory();
+extern const AdmInventory admInventory;
 
 // ---- Names and ids -------------------------------------------------------------------------------------------------
 

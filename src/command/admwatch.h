@@ -1,5 +1,5 @@
-// Some commands change what belongs to a configuration profile. Whoever looks after profiles says so at its start, and
-// is asked before each change, and told of it in its transaction.
+// Some commands change what belongs to a configuration profile. Whoever looks after profiles is asked before each
+// change, and told of it in its transaction.
 #pragma once
 
 #include "command/command.h"
@@ -10,4 +10,4 @@ struct AdmWatch {
     AdmRc (*mayChange)(const admCmdDesc& cmd, tmTxnDesc* txn); // RC_OK, or after a message
     AdmRc (*note)(const admCmdDesc& cmd, tmTxnDesc* txn);      // the change is there, and lasts when this answers RC_OK
 };
-void admWatchChanges(const AdmWatch& watch);
+extern const AdmWatch admWatch;

@@ -71,9 +71,8 @@ std::string admResolveCmdName(std::string_view verb, std::string_view object);
 // The full name of the command that a line gives, whether it can be run yet or not; empty: there is no such command.
 std::string admNameOfLine(std::string_view text);
 
-// Commands that begin with names of servers run there. Whoever can reach them says so at its start.
-using AdmRouter = AdmRc (*)(admCmdDesc& cmd, std::string_view servers); // the text no longer has the names
-void admSetRouter(AdmRouter router);
+// Commands that begin with names of servers run there.
+extern AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers); // the text no longer has the names
 AdmRc admRoute(admCmdDesc& cmd, const std::string& servers);
 std::string admTakeServers(std::string& text); // takes their names off the command; empty: it has none
 

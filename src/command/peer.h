@@ -8,28 +8,53 @@
 #include <cstdint>
 #include <span>
 
-enum Capability : std::uint8_t { // bits of a peer's function map; fixed: sent
+// Bits of a peer's function map; fixed: sent. Several names for a bit: all of that came with one release.
+enum Capability : std::uint8_t {
+    // Clients.
+    takesLongAnswers = 1, // of the former level
     canConverted = 3,
+    canDecline = 4, // the rest of an object while it comes
     canPlainCompression = 5,
     wantsUnicode = 6,
+    canExtendedData = 7,
     canEnhancedSignOn = 8,
-    canUserId = 10, // signs on as a node with an administrator's name and password
+    takesWholeOrder = 9, // of objects on volumes, in longer answers; else packed
+    canUserId = 10,      // signs on as a node with an administrator's name and password
+    canDoWithout = 10,   // goes on with a restore when an object is missing
     canSubfileOffers = 12,
     canSubfiles = 13,
+    canObjectSets = 13,
+    canEnhancedHeaders = 13,
+    takesPieces = 13, // of a policy set
     canLanguages = 14,
+    knowsProgress = 15, // of restores that the server leads
     canNas = 16,
-    isDatabaseServer = 16, // of a server: serves storage agents
     canCrc = 17,
     canLongNames = 18,
+    knowsPaths = 19, // its data may be kept away from the server
     canRetentionAnswer = 20,
+    takesParts = 20, // of migrated files
     canRetention = 21,
+    knowsEvents = 22, // that archives begin to age with
     wantsXml = 23,
     canClientPortAnswer = 24,
+    canDaySets = 24,
+    knowsKeys = 24, // of enciphered files
     canAes = 25,
+    takesNewSets = 26, // with 29: the present forms of what lies in backup sets
+    sendsMany = 28,    // requests for one backup set
     isTrustedAdmin = 28,
-    hasRetention = 31, // of a server
+    takesNewerSets = 29,
+    takesKeys = 30, // in restores that the server leads
+    takesLongRestores = 30,
+    knowsBypass = 30,
+    takesLongPaths = 31,
+
+    // Servers.
+    isDatabaseServer = 16, // serves storage agents
+    hasRetention = 31,
     canServerAes = 34,
-    hasSharedObjects = 127, // of a server
+    hasSharedObjects = 127,
 };
 
 class FunctionMap

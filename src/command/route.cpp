@@ -5,10 +5,6 @@
 #include "messages/command.h"
 #include "output/outmsg.h"
 
-static AdmRouter router; // set while the components start
-
-void admSetRouter(AdmRouter routine) { router = routine; }
-
 // They end before a colon, or stand between parentheses. Anything that no list of names has: the command runs here.
 std::string admTakeServers(std::string& text)
 {
@@ -35,7 +31,7 @@ AdmRc admRoute(admCmdDesc& cmd, const std::string& servers)
         outTextf(cmd.out, ADM_INV_ROUTE_PREFIX, servers, admMaskPasswords(command));
         return RC_SYNTAX;
     }
-    if (router && !isShow(command)) return router(cmd, servers);
+    if (!isShow(command)) return admRunElsewhere(cmd, servers);
     outTextf(cmd.out, ADM_UNKNOWN_CMD, servers + ":" + admMaskPasswords(command));
     return RC_SYNTAX;
 }

@@ -13,6 +13,10 @@
 #include "config/cc.h"
 #include "session/signon/outbound.h"
 
+struct SignOn;
+
+void SmConfigSession(SESSDESC& sess, SignOn&); // the other side's
+
 [[nodiscard]] int ccOpenSession(const std::string& server, ServerSession& session);
 
 [[nodiscard]] int smRefreshConfig(SmServSess& manager, const std::string& name); // after messages when it fails

@@ -30,7 +30,7 @@ struct CcObjectKind {
     AdmAnswer (*take)(CcReceived& object, const Verb& verb); // one piece; admNoRow: it makes no sense here
     AdmAnswer (*end)(CcReceived& object) = nullptr;          // behind its last piece
 };
-void ccSetObjectKinds(std::span<const CcObjectKind> kinds); // by their types, before the start; the rows stay
+extern const std::span<const CcObjectKind> ccObjectKinds; // by their types
 const CcObjectKind& ccObjectKind(CcType type);
 
 // Whether it came from a configuration manager and nobody here has changed it since.

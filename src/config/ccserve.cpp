@@ -6,7 +6,6 @@
 #include "config/ccrefresh.h"
 #include "messages/schedule.h"
 #include "output/outmsg.h"
-#include "session/signon/smkind.h"
 #include "session/verbs/verbs.h"
 
 enum CcAbort : std::uint16_t { ccWell = 0, ccFailed = 2, ccBusy = 3, ccSkipped = 6 }; // fixed: sent
@@ -204,7 +203,7 @@ static void HandlePingSubscriber(SESSDESC& sess, const Verb& call)
     (void)end(sess, VB_PingSubscriberAck, vb::PingSubscriberAck::status, isOurs ? 0 : 65535);
 }
 
-static void SmConfigSession(SESSDESC& sess, SignOn&)
+void SmConfigSession(SESSDESC& sess, SignOn&)
 {
     const Verb verb = SmRecvVerb(sess);
     if (!verb) return void(loseSession(sess));
@@ -226,5 +225,3 @@ static void SmConfigSession(SESSDESC& sess, SignOn&)
         outDiagf(HERE, "Server-to-Server protocol error. unknown verbType=%d.", static_cast<int>(verb.code()));
     }
 }
-
-static const bool isServed = (smRegisterSession(SessionKind::configManager, SmConfigSession), true);

@@ -86,7 +86,6 @@ bool tmIsOfThread(const tmTxnDesc& txn); // begun by the calling thread, or for 
 // asked to go before.
 bool tmEvict(tmTxnDesc& txn);
 
-extern TmUsers tmUsers;
 inline constexpr std::uint32_t tmLookAgainMs = 500;
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------

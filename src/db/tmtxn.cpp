@@ -20,14 +20,12 @@ int tmInit()
     logOnShow(logTm, tmFormatLogRecord);
     return tmReadRestartRecord();
 }
-constinit TmUsers tmUsers;
-void tmSetUsers(const TmUsers& users) { tmUsers = users; }
 
 bool tmIsUnwanted()
 {
     const ProcessNumber process = pkGetThreadContext().process;
     if (admIsHalting() || (process && !procIsActive(process))) return true;
-    return tmUsers.isAbandoned && tmUsers.isAbandoned();
+    return tmUsers.isAbandoned();
 }
 
 static thread_local int steps = 0;

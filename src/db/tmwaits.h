@@ -15,13 +15,13 @@ struct TmLockWaiter {
     std::uint32_t type, nameSpace;
     std::string_view key;
 };
-struct TmUsers { // said before the start; all is called without a mutex
+struct TmUsers { // all is called without a mutex
     // Looks after a wait for a lock as long as the result lives, and can end it by tmLockAbort.
-    std::shared_ptr<void> (*watchWait)(const TmLockWaiter& waiter) = nullptr;
-    bool (*isAbandoned)() = nullptr;    // nobody wants the calling thread's work any more, so that its waits end
-    void (*hurryOwnersOut)() = nullptr; // there are new ones in the way
+    std::shared_ptr<void> (*watchWait)(const TmLockWaiter& waiter);
+    bool (*isAbandoned)();    // nobody wants the calling thread's work any more, so that its waits end
+    void (*hurryOwnersOut)(); // there are new ones in the way
 };
-void tmSetUsers(const TmUsers& users);
+extern const TmUsers tmUsers;
 bool tmIsUnwanted(); // whoever waits asks this now and then, without a mutex: the calling thread's work has to end
 
 // While one lives, the calling thread finishes a step that must not stay half done, such as the way of a cartridge.

@@ -462,9 +462,6 @@ PvrRc PvrMountPoint::acquireAll(const std::vector<DevClassPointer>& classes, Pvr
     return rc;
 }
 
-static PvrRc (*mayWait)(const Media& what) = nullptr;
-void pvrSetMayWait(PvrRc (*ask)(const Media& what)) { mayWait = ask; }
-
 static thread_local PvrNoWait* noWait = nullptr;
 PvrNoWait::PvrNoWait() { noWait = this; }
 PvrNoWait::~PvrNoWait() { noWait = nullptr; }
@@ -472,7 +469,7 @@ PvrNoWait::~PvrNoWait() { noWait = nullptr; }
 PvrRc pvrMayWait(const Media& what)
 {
     if (noWait) noWait->hasRefused = true;
-    return noWait ? pvrNoMountPoint : mayWait ? mayWait(what) : pvrOk;
+    return noWait ? pvrNoMountPoint : pvrAskClient(what);
 }
 
 PvrRc PvrMountPoint::acquire(const DevClassPointer& devClass, PvrRank rank, bool waits, const std::string& volume,

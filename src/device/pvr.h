@@ -83,7 +83,7 @@ std::vector<PvrWaiter> pvrListWaiters(); // in the order in which they are serve
 // Asked by whoever would wait for a mount point or a volume. pvrOk: he waits; pvrNoMountPoint: not for this;
 // pvrCancelled.
 [[nodiscard]] PvrRc pvrMayWait(const Media& what);
-void pvrSetMayWait(PvrRc (*ask)(const Media& what)); // before the start, by who talks to clients
+extern PvrRc (*const pvrAskClient)(const Media& what); // for whom the calling thread works, if for any
 
 class PvrNoWait // as long as it lives, the calling thread waits for none of them
 {

@@ -6,6 +6,7 @@
 #include <string>
 
 struct SESSDESC;
+struct SignOn;
 class Verb;
 
 class SmExchange // serves one of them
@@ -16,3 +17,5 @@ public:
     virtual bool answer(const Verb& verb, const Run& run) = 0; // false, here and there: the session is over
 };
 std::unique_ptr<SmExchange> smMakeExchange(SESSDESC& sess); // as long as the session
+
+void smXiImportSession(SESSDESC& sess, SignOn&); // another server exports to this one

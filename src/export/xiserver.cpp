@@ -382,7 +382,7 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
     return runImport(sess, parms, processThere);
 }
 
-static void smXiImportSession(SESSDESC& sess, SignOn&)
+void smXiImportSession(SESSDESC& sess, SignOn&)
 {
     for (;;) {
         const Verb verb = SmRecvVerb(sess);
@@ -394,5 +394,3 @@ static void smXiImportSession(SESSDESC& sess, SignOn&)
             return;
     }
 }
-
-static const bool isServed = (smRegisterSession(SessionKind::serverExport, smXiImportSession), true);

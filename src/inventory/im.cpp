@@ -1,5 +1,6 @@
 // The start of the inventory, its state as people see it, and what concerns all objects.
 #include "command/optionchange.h"
+#include "db/tbanswer.h"
 #include "inventory/im_private.h"
 #include "inventory/imexpire.h"
 #include "inventory/imids.h"
@@ -17,21 +18,7 @@ std::unique_ptr<ImVars> IMV;
 
 ImRc imTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
 {
-    switch (tbRc) {
-    case tbOk:
-        return imOk;
-    case tbNoMemory:
-        return imNoMemory;
-    case tbNoDbSpace:
-        outMsgf(DIAG_NO_DB_SPACE, place);
-        return imNoDbSpace;
-    case tbNoLogSpace:
-        outMsgf(DIAG_NO_LOG_SPACE, place);
-        return imNoLogSpace;
-    default:
-        outMsgf(message, place, tbRc, table.name);
-        return imInternal;
-    }
+    return tbAnswer<ImRc>({imNoMemory, imNoDbSpace, imNoLogSpace, imInternal}, place, tbRc, message, table);
 }
 
 ImRc imCommit(SourceLine place, tmTxn& txn)

@@ -1,6 +1,7 @@
 // Backups that are stored against another one, as the difference to it, and objects whose attributes are another
 // object. The other one must be there as long as they are.
 #include "inventory/im_private.h"
+#include "inventory/imchange.h"
 #include "inventory/imgroups.h"
 #include "inventory/imlongname.h"
 
@@ -10,7 +11,7 @@
 static bool canBeBase(const BackupObject& row) { return !imHasExpired(row) || imGetGroupMap(row) & imDeltaLeader; }
 
 // The active version, then the older ones from the newest on, until the visitor has seen enough.
-template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, BackupObject& of, Visit visit)
+template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, ImObjectDesc& of, Visit visit)
 {
     if (const ImRc rc = ImResolveLongName(txn, of.node, of.fs, of.high, of.low)) return rc;
     for (const ImState state : {ImState::active, ImState::inactive}) {
@@ -23,7 +24,7 @@ template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, BackupObject
     return imOk;
 }
 
-ImRc imGetBaseObjectid(tmTxnDesc* txn, BackupObject file, const std::optional<std::string>& token, std::uint64_t& base)
+ImRc imGetBaseObjectid(tmTxnDesc* txn, ImObjectDesc file, const std::optional<std::string>& token, std::uint64_t& base)
 {
     base = 0;
     file.type = ImObject::file;
@@ -37,7 +38,7 @@ ImRc imGetBaseObjectid(tmTxnDesc* txn, BackupObject file, const std::optional<st
     return base ? imOk : imNoBase;
 }
 
-ImRc imGetImageBaseObjectId(tmTxnDesc* txn, BackupObject image, std::uint64_t& base, std::string& token)
+ImRc imGetImageBaseObjectId(tmTxnDesc* txn, ImObjectDesc image, std::uint64_t& base, std::string& token)
 {
     const std::uint64_t wanted = std::exchange(base, 0);
     token.clear();

@@ -10,6 +10,7 @@
 #include "inventory/im.h"
 #include "process/process.h"
 
+struct ImObjectDesc;
 struct ImGroupMember {
     std::uint32_t node = 0, fs = 0;
     std::uint64_t id = 0;
@@ -64,11 +65,11 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the one that counts
 // ---- Backups that need another one ---------------------------------------------------------------------------------
 
 // The version of a file against which its client can store the next difference: the one with this token, or without a
-// token the last one that is no difference itself. The file is given by its key without state and id. imNoBase.
-[[nodiscard]] ImRc imGetBaseObjectid(tmTxnDesc* txn, BackupObject file, const std::optional<std::string>& token,
+// token the last one that is no difference itself. imNoBase.
+[[nodiscard]] ImRc imGetBaseObjectid(tmTxnDesc* txn, ImObjectDesc file, const std::optional<std::string>& token,
                                      std::uint64_t& base);
 // The same for an image. With an id, only that one will do. Gives its token, too.
-[[nodiscard]] ImRc imGetImageBaseObjectId(tmTxnDesc* txn, BackupObject image, std::uint64_t& base, std::string& token);
+[[nodiscard]] ImRc imGetImageBaseObjectId(tmTxnDesc* txn, ImObjectDesc image, std::uint64_t& base, std::string& token);
 // Without a base the object is its own, and the delta 0.
 [[nodiscard]] ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, std::uint64_t& delta);
 [[nodiscard]] ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken); // it now leads deltas

@@ -1,6 +1,5 @@
-// What the inventory does for those who know nodes and bitfiles, but not the objects that these belong to.
-#include "bitfile/bfinventory.h"
-#include "command/admnode.h"
+#include "inventory/imservices.h"
+
 #include "inventory/imaudit.h"
 #include "inventory/imdelete.h"
 #include "inventory/imfs.h"
@@ -63,10 +62,10 @@ class Services final : public BfInventory
 } services;
 } // namespace
 
-static AdmAnswer addNode(tmTxnDesc* txn, std::uint32_t node)
+BfInventory& imServices() { return services; }
+
+AdmAnswer imAddNode(tmTxnDesc* txn, std::uint32_t node)
 {
     const ImRc rc = imAddNodeIdAssignment(txn, node);
     return !rc ? admOk : rc == imLockConflict ? admLockConflict : admInternal;
 }
-
-static const bool areSet = (bfSetInventory(services), admSetInventory({addNode, imNodeHasUnicodeFs}), true);

@@ -28,5 +28,4 @@ struct SmStgAgentCtl {
 
 // Between both all that a client's session is: from its sign-on to its end.
 void SmStgAgentSession(SESSDESC& sess, SignOn& signOn);
-
-void smServeClients(bool areServed); // start step of a storage agent
+bool SmDoLFPing(); // see smKeepServerAwake

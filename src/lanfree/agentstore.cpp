@@ -144,7 +144,7 @@ bool AgentStore::CreateBitfile(const Verb& decision)
     std::uint64_t size = 0;
     const BfRc rc = reasonOf(receive(size));
     if (smHasEnded(ctl.client) || smHasEnded(ctl.proxy())) return false;
-    if (rc && SmAbsorbData(ctl.client, 2, rc) != 0) return false;
+    if (rc && SmAbsorbData(ctl.client, 2) != 0) return false;
     bytes += size;
     VerbBuilder report = agentMediaVerb(AgentMedia::endOfData, rc);
     agentPutAmounts(report, {.first = bytes, .second = size, .count = ++objects});

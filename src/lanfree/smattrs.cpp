@@ -1,5 +1,5 @@
 // What a storage agent asks its server, or tells it, beside tables and transactions.
-#include "lanfree/smattrs.h"
+#include "lanfree/smremote.h"
 
 #include "command/admremote.h"
 #include "lanfree/dbsession.h"
@@ -152,18 +152,17 @@ class ServerAccounts final : public AdmRemote
 };
 } // namespace
 
+AdmRemote& smServersAccounts()
+{
+    static ServerAccounts accounts;
+    return accounts;
+}
+
 // ---- Cancelled sessions --------------------------------------------------------------------------------------------
 
-static void tellCancelled(const std::string& node, const std::string& user)
+void smTellCancelled(const std::string& node, const std::string& user)
 {
     VerbBuilder notice = about(node);
     notice.set(owner, user);
     (void)tell(AgentQuestion::sessionCancelled, notice);
-}
-
-void smUseServersAccounts(bool isUsed)
-{
-    static ServerAccounts accounts;
-    admSetRemote(isUsed ? &accounts : nullptr);
-    smSetCancelNote(isUsed ? tellCancelled : nullptr);
 }

@@ -1,6 +1,6 @@
 // Ids from the server. Those of objects come many at a time: one trip serves the next ones, too. While a thread is on
 // its way the others wait for what it brings, without the mutex.
-#include "lanfree/smids.h"
+#include "lanfree/smremote.h"
 
 #include "kernel/latch.h"
 #include "lanfree/dbsession.h"
@@ -33,7 +33,7 @@ static pkMutex mutex{"&objectIds"};
 static XLatch latch;                                           // who holds it may take ids and get new ones
 static std::vector<std::uint64_t> objectIds GUARDED_BY(mutex); // the next one is the last
 
-static int assignObjectId(std::uint64_t& id)
+int smAssignObjectId(std::uint64_t& id)
 {
     constexpr std::uint32_t atOnce = 32;
     const Locked lock(mutex);
@@ -51,16 +51,10 @@ static int assignObjectId(std::uint64_t& id)
     return 0;
 }
 
-static int assignVolumeId(std::uint64_t& id)
+int smAssignVolumeId(std::uint64_t& id)
 {
     std::vector<std::uint64_t> ids;
     const int rc = smIdVerbReq(IdKind::volume, 1, ids);
     if (!rc) id = ids.front();
     return rc;
-}
-
-void smUseServersIds()
-{
-    smSetIdSource(IdKind::object, assignObjectId);
-    smSetIdSource(IdKind::volume, assignVolumeId);
 }

@@ -1,6 +1,6 @@
 // Policy from the server. A domain comes as a whole: with a part of it, files would be kept for less time than they
 // should. Each time one is opened the server is asked, and sends it only when it is another one than before.
-#include "lanfree/smpolicy.h"
+#include "lanfree/smremote.h"
 
 #include <unordered_map>
 
@@ -67,7 +67,7 @@ static PolicyPointer keep(std::uint32_t node, const Known& now)
     return now.policy;
 }
 
-static PolicyPointer smLoadDomain(std::uint32_t node)
+PolicyPointer smLoadDomain(std::uint32_t node)
 {
     const Known before = recall(node);
     VerbBuilder question(VB_PmLoadDomain);
@@ -85,5 +85,3 @@ static PolicyPointer smLoadDomain(std::uint32_t node)
     if (begin[endOfData] == end) return keep(node, before);
     return keep(node, {receive(exchange, begin), now});
 }
-
-void smUseServersPolicy(bool isUsed) { pmSetSource(isUsed ? smLoadDomain : nullptr); }

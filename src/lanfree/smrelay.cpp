@@ -32,7 +32,6 @@ struct AnswerEnd { // the verb that ends the server's answer, or another one in 
 
 static AnswerEnd endOfAnswer(const SESSDESC& client, const Verb& verb)
 {
-    constexpr auto sendsMany = static_cast<Capability>(28);
     static constexpr AnswerEnd txnEnd{VB_EndTxn, VB_EndTxnEnhanced, true};
     switch (verb.code()) {
     case VB_EndTxn:
@@ -71,7 +70,7 @@ private:
     bool DoServerResp(const AnswerEnd& end);
     bool askClient();
     bool DoStoreData();
-    bool drop(int reason);
+    bool drop();
     bool moveData(const Verb& order);
     bool toServer(const Verb& verb);
     bool toClient(const Verb& verb);
@@ -256,7 +255,7 @@ bool Relay::moveData(const Verb& order)
     return false;
 }
 
-bool Relay::drop(int reason) { return SmBeginDataRecv(client) == 0 && SmAbsorbData(client, 2, reason) == 0; }
+bool Relay::drop() { return SmBeginDataRecv(client) == 0 && SmAbsorbData(client, 2) == 0; }
 
 // Where the object goes that the client sends now.
 bool Relay::DoStoreData()
@@ -272,7 +271,7 @@ bool Relay::DoStoreData()
             continue;
         }
         if (decision[operation] == serverStores) return true;
-        if (decision[operation] != agentStores) return drop(static_cast<int>(decision[rc]));
+        if (decision[operation] != agentStores) return drop();
         if (!ctl.store) ctl.store = std::make_unique<AgentStore>(ctl);
         return ctl.store->CreateBitfile(decision);
     }
@@ -360,7 +359,7 @@ static std::uint64_t pingAfterNs()
     return static_cast<std::uint64_t>(std::max<std::int64_t>(1, minutes / 4)) * minuteNs;
 }
 
-static bool SmDoLFPing(SESSDESC&)
+bool SmDoLFPing()
 {
     constexpr std::uint16_t question = 1, isWrong = 3;
     const std::uint64_t nowNs = clockMonotonicNs();
@@ -486,11 +485,3 @@ void SmStgAgentSession(SESSDESC& sess, SignOn& signOn)
 // ---- The start -----------------------------------------------------------------------------------------------------
 
 static const bool isWatching = (smAtAbort(endProxy), smAtMonitorPass(endLostClients), true);
-
-void smServeClients(bool areServed)
-{
-    for (const SessionKind kind : {SessionKind::node, SessionKind::scheduledNode})
-        smRegisterSession(kind, areServed ? SmStgAgentSession : SmNodeSession);
-    smRegisterSession(SessionKind::serverNode, areServed ? nullptr : SmNodeSession); // they go to the server itself
-    smAgentDataSteps.keepServerAwake = areServed ? SmDoLFPing : nullptr;
-}

@@ -1,7 +1,19 @@
-// What stands for the server's transactions and tables on a storage agent, under the interfaces that everybody uses.
-// Changes are queued and travel together: with the next row that the transaction reads, or with its end. A change that
-// the server refuses is thus known later, and then the transaction can only be undone.
+// What stands for the server's transactions, tables and the like on a storage agent, under the interfaces that
+// everybody uses. Changes are queued and travel together: with the next row that the transaction reads, or with its
+// end. A change that the server refuses is thus known later, and then the transaction can only be undone.
 #pragma once
 
-int smStartRemoteTables(); // start step, in the place of an engine; needs the session manager only when it is used
-void smEndRemoteTables();
+#include "db/tb.h"
+#include "policy/policy.h"
+
+class AdmRemote;
+class tmRemote;
+
+tmRemote& smServersTxns();
+TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& opened);
+int smAssignObjectId(std::uint64_t& id);
+int smAssignVolumeId(std::uint64_t& id);
+PolicyPointer smLoadDomain(std::uint32_t node); // what is in force on the server at this moment
+// Who signs on at this agent is asked of the server and told to it, and whose session is cancelled.
+AdmRemote& smServersAccounts();
+void smTellCancelled(const std::string& node, const std::string& user);

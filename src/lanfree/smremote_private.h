@@ -68,4 +68,3 @@ private:
 
 void smForgetTables();    // how they look may have changed
 void smForgetReadAhead(); // of this thread's scans: what they read next may have changed
-void smUseRemoteTables(bool isRemote);

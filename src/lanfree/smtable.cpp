@@ -359,7 +359,7 @@ static TbRc openNow(RemoteTxn& txn, std::string_view name, std::uint32_t& number
 
 // The server numbers the tables of a transaction as they are opened. It refuses what names another table than the one
 // that has the number.
-static TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& opened)
+TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& opened)
 {
     RemoteTxn* const remote = smJoinRemoteTxn(txn);
     if (!remote) return tbNoMemory;
@@ -380,5 +380,3 @@ static TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHand
     VerbBuilder verb = openRequest(*remote, name);
     return remote->queue(verb);
 }
-
-void smUseRemoteTables(bool isRemote) { tbSetRemote(isRemote ? smTableOpen : nullptr); }

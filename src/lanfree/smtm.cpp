@@ -1,11 +1,7 @@
 // Transactions and locks of the server. What the server has done when its answer is lost nobody knows, so that such a
 // transaction counts as undone.
 #include "command/admres.h"
-#include "lanfree/agentclient.h"
 #include "lanfree/dbsession.h"
-#include "lanfree/smattrs.h"
-#include "lanfree/smids.h"
-#include "lanfree/smpolicy.h"
 #include "lanfree/smremote_private.h"
 #include "output/trace.h"
 #include "session/verbs/verbs.h"
@@ -109,23 +105,8 @@ void ServerTxns::unlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSp
     (void)exchange.ask(verb, VB_TmUnLock);
 }
 
-int smStartRemoteTables()
+tmRemote& smServersTxns()
 {
     static ServerTxns txns;
-    tmInit(&txns);
-    smUseRemoteTables(true);
-    smUseServersIds();
-    smUseServersPolicy(true);
-    smUseServersAccounts(true);
-    smServeClients(true);
-    return 0;
-}
-
-void smEndRemoteTables()
-{
-    smServeClients(false);
-    tmEndService();
-    smUseRemoteTables(false);
-    smUseServersPolicy(false);
-    smUseServersAccounts(false);
+    return txns;
 }

@@ -1,5 +1,6 @@
 // Data movers, and what the whole catalogue has in common.
 #include "command/admsettings.h"
+#include "db/tbanswer.h"
 #include "db/tm.h"
 #include "kernel/admavail.h"
 #include "messages/output.h"
@@ -25,19 +26,7 @@ NaRc naLockCatalogue(tmTxnDesc* txn)
 
 NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
 {
-    switch (tbRc) {
-    case tbOk:
-        return naOk;
-    case tbNoMemory:
-        return naNoMemory;
-    case tbNoDbSpace:
-        return naNoDbSpace;
-    case tbNoLogSpace:
-        return naNoLogSpace;
-    default:
-        outMsgf(message, place, tbRc, table.name);
-        return naInternal;
-    }
+    return tbAnswer<NaRc>({naNoMemory, naNoDbSpace, naNoLogSpace, naInternal}, place, tbRc, message, table);
 }
 
 // ---- Passwords -----------------------------------------------------------------------------------------------------

@@ -11,8 +11,6 @@
 #include "node/smtoc.h"
 #include "output/outmsg.h"
 
-static constexpr auto takesLongPaths = static_cast<Capability>(31);
-
 // ---- Whose backups -------------------------------------------------------------------------------------------------
 
 int nodeRefuseOldClient(const NodeSession& node)

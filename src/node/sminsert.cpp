@@ -98,7 +98,6 @@ static int admit(NodeSession& node, const Verb& verb, bool isArchive)
 
 static int admitArchive(NodeSession& node, const NewObject& insert)
 {
-    constexpr auto knowsEvents = static_cast<Capability>(22);
     if (*node.protectsArchives && insert.classId <= pmDefaultClass) return nodeNoDestination;
     const bool isReady = !insert.copyGroup->beginsWithEvent || node.sess.funcMap.has(knowsEvents);
     const std::optional<ArchiveDays> kept = node.policy->archiveDays(insert.classId);
@@ -189,9 +188,9 @@ static int admitBackup(NodeSession& node, const ImObjectDesc& object)
 // Bound, with an id, and stored.
 static int storeObject(NodeSession& node, NewObject& insert)
 {
+    if (const int rc = bind(node, insert)) return rc;
     if (insert.copy == ImCopy::backup)
         if (const int rc = admitBackup(node, insert.object)) return rc;
-    if (const int rc = bind(node, insert)) return rc;
     if (insert.copy == ImCopy::archive)
         if (const int rc = admitArchive(node, insert)) return rc;
     if (const int rc = assignId(node, insert)) return rc;
@@ -285,11 +284,10 @@ static int findBase(NodeSession& node, Backup& backup, const Verb& verb)
     put(verb.bytes(), V::state, 0);
     backup.insert.canBecomeBase = backup.clientType == clientFile && !backup.token.empty();
     if (backup.clientType != clientDelta) return nodeOk;
-    const ImObjectDesc& file = backup.insert.object;
+    if (const int rc = bind(node, backup.insert)) return rc; // the base is one of its copy group
     std::optional<std::string> token;
     if (!backup.bypassesToken) token = textOf(backup.token);
-    const BackupObject name{file.node, file.fs, ImState::active, ImObject::file, file.high, file.low, file.copyGroup};
-    const ImRc rc = imGetBaseObjectid(*node.txn, name, token, backup.base);
+    const ImRc rc = imGetBaseObjectid(*node.txn, backup.insert.object, token, backup.base);
     if (rc) return nodeReasonOf(node, rc);
     node.hasDelta = true;
     setBase(verb.bytes(), backup.base);
@@ -307,7 +305,6 @@ static int SmDoBackInsNormEnhanced(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::BackInsNormEnhanced;
     if (const int rc = admit(node, verb, false)) return rc;
-    constexpr auto knowsBypass = static_cast<Capability>(30);
     Backup backup{{}, verb[V::objType], verb[V::owner], verb[V::objInfo], verb[V::token], verb[V::hasClientHeader]};
     backup.bypassesToken = node.sess.funcMap.has(knowsBypass) && verb[V::bypassToken];
     NewObject& insert = backup.insert;
@@ -318,7 +315,6 @@ static int SmDoBackInsNormEnhanced(NodeSession& node, const Verb& verb)
     std::uint32_t fs = 0;
     if (const int rc = nodeFindFs(node, verb[V::filespace], fs)) return rc;
     insert.object = describe(node, fs, backup.clientType, verb[V::hl], verb[V::ll]);
-    if (const int rc = bind(node, insert)) return rc; // the base is one of its copy group
     if (const int rc = findBase(node, backup, verb)) return rc;
     return storeBackup(node, backup);
 }
@@ -393,7 +389,6 @@ static int SmDoBackInsEnhanced(NodeSession& node, const Verb& verb)
     header.set(H::hasClientHeader, backup.attribute).set(H::clientHeader, verb[V::clientHeader]);
     header.set(H::token, backup.token);
     useHeader(insert, header.finish(), H::insertDate, H::mountWait);
-    if (const int rc = bind(node, insert)) return rc;
     if (const int rc = findBase(node, backup, Verb(insert.header))) return rc;
     return storeBackup(node, backup);
 }

@@ -6,15 +6,13 @@
 
 static thread_local NodeMediaQuestion* question = nullptr; // of the session that this thread runs
 
-static PvrRc ask(const Media& what)
+PvrRc smMayWaitForMedia(const Media& what)
 {
     const ThreadContext user = pkGetThreadContext();
     const Session session = user.session && !user.process ? smFindSession(user.session) : nullptr;
     if (session && !session->waitsForMounts) return pvrNoMountPoint;
     return question ? question->ask(what) : pvrOk;
 }
-
-static const bool isAsked = (pvrSetMayWait(ask), true);
 
 NodeMediaQuestion::NodeMediaQuestion(NodeSession& node, const StoredObject& object, std::uint64_t id)
     : node(node), object(object), id(id)

@@ -8,6 +8,8 @@
 #include "inventory/im.h"
 #include "node/node.h"
 
+[[nodiscard]] PvrRc smMayWaitForMedia(const Media& what); // see pvrMayWait
+
 // What the client has answered. False: it waits for all volumes from now on, and is only told of them.
 bool smAnswersNextMount(const Verb& reply);
 

@@ -339,7 +339,7 @@ static int dropObject(NodeSession& node)
     if (node.awaitsData && node.signOn.agent)
         return smReportAgentOperation(node.sess, AgentOp::refused, node.reason) ? nodeSessionLost : nodeOk;
     if (node.awaitsData && SmBeginDataRecv(node.sess) != 0) return nodeSessionLost;
-    return SmAbsorbData(node.sess, 2, node.reason) == 0 ? nodeOk : nodeSessionLost;
+    return SmAbsorbData(node.sess, 2) == 0 ? nodeOk : nodeSessionLost;
 }
 
 // Another server that does not know the key may only be one with the same name and password as the right one. What it
@@ -419,9 +419,3 @@ void SmNodeSession(SESSDESC& sess, SignOn& signOn)
     nodeEndProxy(node);
     SmWriteSessionSummary(sess);
 }
-
-static const bool isServed = [] {
-    for (const SessionKind kind : {SessionKind::node, SessionKind::scheduledNode, SessionKind::serverNode})
-        smRegisterSession(kind, SmNodeSession);
-    return true;
-}();

@@ -31,8 +31,6 @@ static bool encode(const Policy& policy, std::vector<std::string>& pieces)
     return rc == tbOk;
 }
 
-static constexpr auto takesPieces = static_cast<Capability>(13); // of one answer
-
 static int sendPieces(SESSDESC& sess, std::vector<std::string>& pieces)
 {
     if (!sess.funcMap.has(takesPieces)) pieces.resize(1);
@@ -182,8 +180,7 @@ static std::string pathOf(const RestoreSession& restore)
 
 static int sendRestore(NodeSession& node, const RestoreSession& restore)
 {
-    constexpr auto takesLongForm = static_cast<Capability>(30);
-    const bool isLong = node.sess.funcMap.has(takesLongForm);
+    const bool isLong = node.sess.funcMap.has(takesLongRestores);
     const RestoreFields& fields = isLong ? longRestore : shortRestore;
     const VerbNumber<std::uint16_t> behindPath{static_cast<std::uint16_t>(fields.path.offset + 2)};
     VerbBuilder verb(isLong ? VB_RestoreEnhResp : VB_RestoreResp);

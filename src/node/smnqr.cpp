@@ -9,8 +9,6 @@
 #include "session/data/smdata.h"
 #include "session/signon/smkind.h"
 
-static constexpr auto knowsProgress = static_cast<Capability>(15);
-
 // ---- The request ---------------------------------------------------------------------------------------------------
 
 namespace

@@ -14,9 +14,6 @@
 #include "session/signon/smsignon.h"
 #include "session/verbs/smcryptkey.h"
 
-static constexpr auto canDoWithout = static_cast<Capability>(10), takesKeys = static_cast<Capability>(30),
-                      knowsKeys = static_cast<Capability>(24);
-
 // Clients report what they have done in between.
 int nodeEndRestored(NodeSession& node)
 {

@@ -4,8 +4,6 @@
 #include "bitfile/bforders.h"
 #include "node/node.h"
 
-inline constexpr auto takesWholeOrder = static_cast<Capability>(9); // in longer answers; else packed
-
 class ObjectPlace // of one object after the other
 {
 public:

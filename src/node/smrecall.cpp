@@ -18,7 +18,6 @@ static void countRecall(SESSDESC& sess, std::uint64_t bytes)
 
 static int SmDoMigrRtrv(NodeSession& node, const Verb& verb)
 {
-    constexpr auto takesParts = static_cast<Capability>(20);
     if (verb.code() == VB_MigrRtrvPartial && !node.sess.funcMap.has(takesParts)) {
         nodeTell(node, SESS_RTRV_DLCLIENT);
         SmAbortSession(node.sess, TermReason::protocol);

@@ -67,7 +67,6 @@ static std::optional<AgentSend> orderForAgent(const NodeSession& node, const Nod
 
 int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
 {
-    constexpr auto canDecline = static_cast<Capability>(4);
     StoredObject row;
     if (const ImRc rc = imGetObject(*node.txn, object.id, row)) return nodeReasonOf(node, rc);
     const std::uint16_t headerSize = row.headerSize.value_or(0xFFFF);
@@ -130,11 +129,10 @@ static int check(NodeSession& node, const NodeObjectRequest& request, std::uint6
 // Keys of clients: only a client that knows them gets the object.
 static int findKey(NodeSession& node, const NodeObjectRequest& request, std::uint64_t id, std::vector<std::byte>& key)
 {
-    constexpr auto takesKeys = static_cast<Capability>(24);
     std::string clear;
     if (imGetObjectEncryptionKey(*node.txn, id, clear)) return nodeInternal;
     if (clear.empty()) return nodeOk;
-    if (request.isPartial || !node.sess.funcMap.has(takesKeys)) return nodeBadRequest;
+    if (request.isPartial || !node.sess.funcMap.has(knowsKeys)) return nodeBadRequest;
     const int rc = SmCryptKey(node.sess, KeyWrap::encipher, std::as_bytes(std::span(clear)), key);
     smForget(clear);
     return rc ? nodeSessionLost : nodeOk;

@@ -144,8 +144,6 @@ static int smDoSchedResults(NodeSession& node, const Verb& verb)
 
 // ---- All schedules of a node ---------------------------------------------------------------------------------------
 
-static constexpr auto canDaySets = static_cast<Capability>(24); // of a client node
-
 // Both verbs begin with the same fields.
 static void describe(VerbBuilder& answer, const NodeSession& node, const PendingEntry& entry, const Schedule& schedule)
 {

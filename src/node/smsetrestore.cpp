@@ -18,8 +18,6 @@
 #include "session/data/smdata.h"
 #include "session/data/smobjset.h"
 
-static constexpr auto knowsSets = static_cast<Capability>(13), sendsMany = static_cast<Capability>(28);
-
 namespace
 {
 struct Wanted { // encoded patterns
@@ -224,7 +222,7 @@ static void count(SESSDESC& sess, const ObjectSetSend& sent)
 static int run(NodeSession& node, const SetRestore& restore, ObjectSetMode mode)
 {
     const auto session = static_cast<int>(node.sess.sessNum);
-    if (!node.sess.funcMap.has(knowsSets)) {
+    if (!node.sess.funcMap.has(canObjectSets)) {
         nodeTell(node, SESS_RTRV_DLCLIENT);
         return nodeNoData;
     }

@@ -15,7 +15,6 @@
 // Only newer clients know that their data may be kept away from the server.
 NodeWay nodeWayOf(const NodeSession& node, NodePath path)
 {
-    constexpr auto knowsPaths = static_cast<Capability>(19);
     const NodeOpen& rules = node.signOn.node;
     const auto way = static_cast<NodeWay>(path == NodePath::write ? rules.writePath : rules.readPath);
     return way == NodeWay::lanFree && !node.sess.funcMap.has(knowsPaths) ? NodeWay::any : way;

@@ -7,7 +7,6 @@
 #include "node/smqueryend.h"
 #include "node/smtolv.h"
 
-static constexpr auto takesLongAnswers = static_cast<Capability>(1);
 static constexpr std::uint8_t filespaceNotes = 4; // a type of objects; fixed: sent
 
 static std::span<const std::byte> bytesOf(std::string_view text) { return std::as_bytes(std::span(text)); }

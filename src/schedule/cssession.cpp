@@ -16,13 +16,12 @@
 #include "schedule/csplan.h"
 #include "schedule/cssettings.h"
 #include "schedule/cswindow.h"
-#include "session/signon/smkind.h"
 
 // ---- How many there may be -----------------------------------------------------------------------------------------
 
 static std::atomic<int> sessionsInUse;
 
-static int csStartSession()
+int csStartSession()
 {
     static constexpr int tooMany = -1, notNow = 13;
     if (isStorageAgent()) return 0; // which only moves the data of a session that the server has admitted
@@ -34,7 +33,7 @@ static int csStartSession()
     sessionsInUse--;
     return tooMany;
 }
-static void csEndSession()
+void csEndSession()
 {
     if (!isStorageAgent()) sessionsInUse--;
 }
@@ -183,8 +182,4 @@ static void csRecordEventResult(SESSDESC& sess)
     if (rc || txn.end() != tmOk) outDiagf(HERE, "Error %d occurred reporting an abnormal termination code.~", rc);
 }
 
-static const bool isServed = [] {
-    smScheduledSessions = {csStartSession, csEndSession};
-    smAtSessionEnd(csRecordEventResult);
-    return true;
-}();
+static const bool isRecorded = (smAtSessionEnd(csRecordEventResult), true);

@@ -24,6 +24,9 @@ struct ScheduleResult {
 };
 [[nodiscard]] int csReportResults(const ScheduleResult& result);
 
+// See ScheduledSessions.
+int csStartSession();
+void csEndSession();
 int csFreeSessions(); // that may still begin to work for schedules
 
 // Whether a session of the node works for this window now.

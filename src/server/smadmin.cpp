@@ -1,7 +1,5 @@
 // A command runs on a thread of its own, and its output leaves while it still works: the records go to the peer byte
 // for byte, in as many verbs as they need. Both threads are done before the next verb is received.
-#include "server/smadmin.h"
-
 #include <array>
 
 #include "command/admdate.h"
@@ -16,7 +14,7 @@
 #include "output/table.h"
 #include "platform/locale.h"
 #include "process/process.h"
-#include "session/signon/smkind.h"
+#include "server/smsessions.h"
 #include "session/smcancel.h"
 #include "session/smissue.h"
 #include "session/verbs/smcipher.h"
@@ -375,13 +373,6 @@ void AdminSession::serve()
     for (Verb verb = SmRecvVerb(sess); verb && answer(verb);) verb = SmRecvVerb(sess);
 }
 
-void smStartAdminSessions()
-{
-    const SessionRoutine serve = [](SESSDESC& sess, SignOn&) { AdminSession(sess).serve(); };
-    for (const SessionKind kind : {SessionKind::admin, SessionKind::exportImport, SessionKind::snmpAdmin})
-        smRegisterSession(kind, serve);
-    smAtAbort(smCancelCommandsOf);
-}
+void SmAdminSession(SESSDESC& sess, SignOn&) { AdminSession(sess).serve(); }
 
-// They belong to the program, so that no start step is needed.
-static const bool areServed = (smStartAdminSessions(), true);
+static const bool areCancelled = (smAtAbort(smCancelCommandsOf), true);

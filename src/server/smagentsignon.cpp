@@ -6,7 +6,7 @@
 #include "node/node.h"
 #include "node/smagent.h"
 #include "output/outmsg.h"
-#include "session/signon/smkind.h"
+#include "server/smsessions.h"
 #include "session/smstranger.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
@@ -32,7 +32,7 @@ static void DoSignOnByAgent(SESSDESC& sess, const Verb& verb, SignOn& signOn)
     smRunRelayed(sess, SmRecvVerb(sess), client, signOn);
 }
 
-static void serveAgent(SESSDESC& sess, SignOn& signOn)
+void SmAgentSession(SESSDESC& sess, SignOn& signOn)
 {
     const Verb verb = SmRecvVerb(sess);
     if (!verb || verbIsSignOff(verb.code())) return;
@@ -41,19 +41,11 @@ static void serveAgent(SESSDESC& sess, SignOn& signOn)
 }
 
 // Its paths tell which drives and folders it reaches by itself.
-static bool hasPath(const std::string& server)
+bool smHasAgentPath(const std::string& server)
 {
     std::vector<PathPointer> paths;
     return naListPathsFrom({server}, paths) == naOk && !paths.empty();
 }
-
-// It belongs to the program, so that no start step is needed.
-static const bool isServed = [] {
-    smIsAgent = hasPath;
-    for (const SessionKind kind : {SessionKind::agentNode, SessionKind::agentProxy})
-        smRegisterSession(kind, serveAgent);
-    return true;
-}();
 
 // ---- What the agent tells of itself --------------------------------------------------------------------------------
 

@@ -12,9 +12,9 @@
 #include "output/stream.h"
 #include "server/smdbserver_private.h"
 #include "server/smpolicyload.h"
+#include "server/smsessions.h"
 #include "server/smstacache.h"
 #include "session/signon/outbound.h"
-#include "session/signon/smkind.h"
 #include "session/smcancel.h"
 
 // ---- Short exchanges -----------------------------------------------------------------------------------------------
@@ -145,7 +145,7 @@ private:
 };
 } // namespace
 
-static void SmDatabaseServerSession(SESSDESC& sess, SignOn&)
+void SmDatabaseServerSession(SESSDESC& sess, SignOn&)
 {
     const AgentPresence presence(sess);
     Verb verb;
@@ -154,9 +154,6 @@ static void SmDatabaseServerSession(SESSDESC& sess, SignOn&)
     } while (verb && verb.code() != VB_SignOff && serve(sess, verb));
     if (!verb) smSetSessInTxn(sess); // an agent that goes without a word is told as lost
 }
-
-// It belongs to the program, so that no start step is needed.
-static const bool isServed = (smRegisterSession(SessionKind::agentDatabase, SmDatabaseServerSession), true);
 
 // ---- Display -------------------------------------------------------------------------------------------------------
 

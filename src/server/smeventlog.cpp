@@ -5,7 +5,7 @@
 #include "kernel/convert.h"
 #include "output/outmsg.h"
 #include "output/repository.h"
-#include "session/signon/smkind.h"
+#include "server/smsessions.h"
 #include "session/verbs/verbs.h"
 
 static constexpr std::uint16_t serverEvents = 10'000, firstClientEvent = 14'000, lastClientEvent = 14'999;
@@ -70,7 +70,7 @@ static void HandleEventLogVerb(const SESSDESC& sess, const Verb& verb, bool isFi
 }
 
 // What makes no sense is left out, and the session goes on.
-static void SmEventLogSession(SESSDESC& sess, SignOn&)
+void SmEventLogSession(SESSDESC& sess, SignOn&)
 {
     for (bool isFirst = true;; isFirst = false) {
         const Verb verb = SmRecvVerb(sess);
@@ -79,5 +79,3 @@ static void SmEventLogSession(SESSDESC& sess, SignOn&)
         HandleEventLogVerb(sess, verb, isFirst);
     }
 }
-
-static const bool isServed = (smRegisterSession(SessionKind::eventServer, SmEventLogSession), true);

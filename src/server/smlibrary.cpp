@@ -19,7 +19,7 @@
 #include "nas/na.h" // knows which servers reach drives by themselves
 #include "output/outmsg.h"
 #include "platform/clock.h"
-#include "session/signon/smkind.h"
+#include "server/smsessions.h"
 #include "session/smcancel.h"
 
 // ---- The loop ------------------------------------------------------------------------------------------------------
@@ -64,7 +64,7 @@ static bool serve(LibrarySession& session, const Verb& verb)
     return found->second(session, verb);
 }
 
-static void SmLibraryServerSession(SESSDESC& sess, SignOn&)
+void SmLibraryServerSession(SESSDESC& sess, SignOn&)
 {
     LibrarySession session{sess};
     for (;;) {
@@ -74,9 +74,6 @@ static void SmLibraryServerSession(SESSDESC& sess, SignOn&)
         if (!serve(session, verb)) return;
     }
 }
-
-// It belongs to the program, so that no start step is needed.
-static const bool isServed = (smRegisterSession(SessionKind::libraryClient, SmLibraryServerSession), true);
 
 // ---- Whose volumes -------------------------------------------------------------------------------------------------
 

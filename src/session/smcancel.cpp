@@ -148,7 +148,7 @@ int smPreemptSession(SESSDESC& sess, const std::string& volume)
 // ---- Waits in the database -----------------------------------------------------------------------------------------
 
 // What such a wait is for fails when it lasts too long, so that those who wait for this session go on.
-static std::shared_ptr<void> watchLockWait(const TmLockWaiter& waiter)
+std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter)
 {
     return std::make_shared<ResourceWait>(ResourceWaiter{.kind = WaitKind::lock,
                                                          .session = pkGetThreadContext().session,
@@ -160,7 +160,7 @@ static std::shared_ptr<void> watchLockWait(const TmLockWaiter& waiter)
 }
 
 // Whoever waits for media neither sends nor receives, and would not notice that his client is gone.
-static bool isSessionOver()
+bool smIsSessionOver()
 {
     const std::uint32_t number = pkGetThreadContext().session;
     const Session sess = number ? smFindSession(number) : nullptr;
@@ -172,8 +172,6 @@ static bool isSessionOver()
     }
     return smHasEnded(*sess);
 }
-
-static const bool isWatching = (tmSetUsers({watchLockWait, isSessionOver, smMonitorSoon}), true);
 
 // ---- On another server ---------------------------------------------------------------------------------------------
 

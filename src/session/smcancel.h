@@ -10,7 +10,13 @@
 #include "command/command.h"
 #include "session/session.h"
 
+struct TmLockWaiter;
+
 AdmRc smCancelSessionCmd(admCmdDesc& cmd); // CANCEL SESSION number|ALL
+
+// For transactions, which know no sessions.
+std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter);
+bool smIsSessionOver(); // that of the calling thread; it may have none
 
 enum CancelRc { cancelDone = 0, cancelEndsAlready = 20, cancelNone = 21 };
 int smCancelSessionByNum(std::uint32_t sessNum, outStreamDesc* out = nullptr, bool quiet = false); // CancelRc

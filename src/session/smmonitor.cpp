@@ -12,11 +12,9 @@
 #include "platform/clock.h"
 #include "process/process.h"
 #include "session/memtrend.h"
-#include "session/signon/smkind.h"
 #include "session/sm_private.h"
 #include "session/smaffinity.h"
 #include "session/smcancel.h"
-#include "session/smconsole.h"
 #include "session/smmounts.h"
 #include "session/smpartner.h"
 #include "session/smquery.h"
@@ -196,8 +194,6 @@ static void registerParts()
 {
     smAtSessionEnd(smRemoveSessMountCount);
     smAtSessionEnd(smLeaveAffinityCluster);
-    smRegisterSession(SessionKind::remoteConsole, [](SESSDESC& sess, SignOn&) { SmRemoteConsoleSession(sess); });
-    smRegisterSession(SessionKind::mountConsole, [](SESSDESC& sess, SignOn&) { SmMountConsoleSession(sess); });
     smRegisterSessionCommands();
     tmOnHungSession([](std::uint32_t session) { return smCancelSessionByNum(session) == cancelDone; });
 }

@@ -32,7 +32,6 @@
 #include "kernel/strings.h"
 #include "lanfree/agentstart.h"
 #include "lanfree/dbsession.h"
-#include "lanfree/smremote.h"
 #include "messages/command.h"
 #include "messages/kernel.h"
 #include "messages/start.h"
@@ -63,6 +62,7 @@
 #include "session/volumes/virtualvolume.h"
 #include "start/engine.h"
 #include "start/instance.h"
+#include "start/joints.h"
 #include "start/keptvolumes.h"
 #include "storage/ss.h"
 #include "web/id.h"
@@ -115,14 +115,14 @@ static int startIdentity(const StartRequest&) { return smStartIdentity(); }
 
 static int startRemoteTables(const StartRequest&)
 {
-    const int rc = smStartRemoteTables();
-    return rc ? rc : smStartTbSessPool();
+    joinServer();
+    return smStartTbSessPool();
 }
 
 static void haltRemoteTables()
 {
     smHaltTbSessPool();
-    smEndRemoteTables();
+    leaveServer();
 }
 
 static int connectToServer(const StartRequest&) { return smConnectToServer(); }

@@ -1,14 +1,14 @@
-// What storage pools tell the libraries of volumes.
-#include "device/mms/mmsvolumes.h"
+#include "storage/sslibraries.h"
+
 #include "messages/output.h"
 #include "storage/ss.h"
 
-static bool isUsed(tmTxnDesc* txn, const std::string& volume, bool takes)
+bool ssIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool takes)
 {
     return ssCheckVolumeFree(txn, volume, takes) != ssOk;
 }
 
-static std::string locationOf(tmTxnDesc* txn, const std::string& volume)
+std::string ssLocationOf(tmTxnDesc* txn, const std::string& volume)
 {
     PoolVolume row{volume};
     VolumeStatus status;
@@ -16,7 +16,7 @@ static std::string locationOf(tmTxnDesc* txn, const std::string& volume)
     return isThere && status.sequential ? status.sequential->location : "";
 }
 
-static MmsRc listPoolVolumes(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes)
+MmsRc ssListLibraryVolumes(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes)
 {
     std::set<std::int32_t> pools;
     int rc;
@@ -28,5 +28,3 @@ static MmsRc listPoolVolumes(tmTxnDesc* txn, const std::string& library, std::se
         if (pools.contains(volume.pool)) volumes.insert(volume.name);
     return MmsTableRc(HERE, rc, DIAG_TB_FETCH, poolVolumes);
 }
-
-static const bool areSet = (MmsSetPools({isUsed, locationOf, listPoolVolumes}), true);

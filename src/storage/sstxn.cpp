@@ -1,4 +1,5 @@
 // The storage services' part of transactions, with their locks and what a failed table operation means.
+#include "db/tbanswer.h"
 #include "messages/bitfile.h"
 #include "storage/ss_private.h"
 
@@ -64,19 +65,5 @@ bool ssLockAllSegments(tmTxnDesc* txn, std::uint32_t volume)
 
 SsRc ssTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
 {
-    switch (tbRc) {
-    case tbOk:
-        return ssOk;
-    case tbNoMemory:
-        return ssNoMemory;
-    case tbNoDbSpace:
-        outMsgf(DIAG_NO_DB_SPACE, place);
-        return ssNoDbSpace;
-    case tbNoLogSpace:
-        outMsgf(DIAG_NO_LOG_SPACE, place);
-        return ssNoLogSpace;
-    default:
-        outMsgf(message, place, tbRc, table.name);
-        return ssInternal;
-    }
+    return tbAnswer<SsRc>({ssNoMemory, ssNoDbSpace, ssNoLogSpace, ssInternal}, place, tbRc, message, table);
 }

@@ -6,6 +6,7 @@
 #include <string>
 
 struct SESSDESC;
+struct SignOn;
 
 struct HttpRequest {
     std::string method, url, body{};
@@ -23,6 +24,8 @@ struct HttpRequest {
 
 // Browsers see pages from now on. Until then, and on a storage agent, they are told that there are none.
 void smServeBrowsers();
+
+void SmWebProxySession(SESSDESC& sess, SignOn&); // a proxy asks for pages in the place of browsers
 
 // All that the server says, line by line, until the routine answers false or the session ends.
 void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string& line)>& take);

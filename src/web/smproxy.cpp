@@ -130,10 +130,8 @@ static bool serve(SESSDESC& sess, const std::string& request) // false: the sess
     return replyPage(sess, page.text);
 }
 
-static void SmWebProxySession(SESSDESC& sess, SignOn&)
+void SmWebProxySession(SESSDESC& sess, SignOn&)
 {
     for (std::string request; receive(sess, request) && serve(sess, request);) smForget(request);
     sess.state = SessState::end;
 }
-
-static const bool areServed = (smRegisterSession(SessionKind::none, SmWebProxySession), true);

@@ -12,7 +12,6 @@
 #include "messages/command.h"
 #include "output/stream.h"
 #include "platform/file.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/server.h"
 
@@ -79,7 +78,6 @@ TEST_F(AllCommands, AreRefusedWithoutTheRight)
 
 TEST_F(AllCommands, StandInHelpOrSayThatTheyAreStillToCome)
 {
-    smStartAdminSessions();
     const std::string help = AdminClient(server.connect(), asAdmin("JOE"), "joes").run("HELP").text;
     for (const AdmCommandInfo& info : commandTable) {
         if (info.agentUse == wordOnly) continue;
@@ -113,7 +111,6 @@ TEST_F(AllCommands, TakePasswordsThatWereSavedEnciphered)
 {
     const std::string saved = admFilePassword("SECRET", admGetServerName());
     EXPECT_EQ(run("REGISTER ADMINX SUE " + saved, "SERVER_CONSOLE"), RC_OK);
-    smStartAdminSessions();
     AdminClient sue(server.connect(), asAdmin("SUE"), "secret");
     EXPECT_EQ(sue.run("QUERY PROCESS").rc, RC_NOTFOUND);
     EXPECT_NE(run("REGISTER ADMINX TIM " + saved.substr(0, saved.size() - 2), "SERVER_CONSOLE"), RC_OK);
@@ -135,7 +132,6 @@ TEST_F(AllCommands, TellNobodyAPassword)
 {
     const std::string secret = "7316209458";
     EXPECT_EQ(run("GRANT AUTHORITY JOE CLASSES=SYSTEM"), RC_OK);
-    smStartAdminSessions();
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
     joe.run("trace enable *");
     EXPECT_EQ(joe.run("trace begin " + server.folder / "trace").rc, RC_OK);

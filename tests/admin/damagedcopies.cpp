@@ -9,7 +9,6 @@
 #include "kernel/strings.h"
 #include "platform/point.h"
 #include "process/process.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/objects.h"
 #include "support/server.h"
@@ -32,7 +31,6 @@ struct DamagedCopies : testing::TestWithParam<Case> {
 
     DamagedCopies()
     {
-        smStartAdminSessions();
         server.addSystemAdmin("JOE", "joes");
         server.add(NodeRegistration{.name = "ANN", .password = "secret"});
         joe.emplace(server.connect(), asAdmin("JOE"), "joes");

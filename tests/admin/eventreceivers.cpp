@@ -5,7 +5,6 @@
 #include "messages/output.h"
 #include "output/output.h"
 #include "platform/file.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/server.h"
 
@@ -16,7 +15,6 @@ class EventReceivers : public testing::Test
 protected:
     EventReceivers()
     {
-        smStartAdminSessions();
         server.add(AdminRegistration{.name = "ADMIN", .password = "admin"});
         admCmdDesc grant;
         grant.administrator = serverConsole;

@@ -4,7 +4,6 @@
 #include "messages/admin.h"
 #include "platform/file.h"
 #include "process/fmtvol.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/server.h"
 
@@ -16,7 +15,6 @@ struct FileNames : testing::Test {
 
     FileNames()
     {
-        smStartAdminSessions();
         server.addSystemAdmin("JOE", "joes");
         joe.emplace(server.connect(), asAdmin("JOE"), "joes");
     }

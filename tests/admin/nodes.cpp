@@ -6,7 +6,6 @@
 #include "messages/admin.h"
 #include "platform/pointcontrol.h"
 #include "policy/pmdomain.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/engine.h"
 #include "support/server.h"
@@ -67,7 +66,6 @@ TEST(NodesBesideOthers, AQueryOverManyNodesAnswersAtOnceAndKeepsNoCopyOfThem)
     constexpr unsigned count = 100'000;
     constexpr std::size_t mostBytes = 1 << 19; // what the session itself needs; a list of all would be more
     TestServer server;
-    smStartAdminSessions();
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     for (unsigned i = 0; i < count; i++) {
         Node node;

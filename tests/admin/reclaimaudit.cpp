@@ -7,7 +7,6 @@
 #include "command/admdirectory.h"
 #include "command/admnode.h"
 #include "command/admtables.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/objects.h"
 #include "support/server.h"
@@ -21,7 +20,6 @@ class ReclaimAudits : public testing::Test
 protected:
     ReclaimAudits()
     {
-        smStartAdminSessions();
         server.add(AdminRegistration{.name = "JOE", .password = "joes"});
         server.add(NodeRegistration{.name = "ANN", .password = "secret"});
         tmTxn txn(HERE);

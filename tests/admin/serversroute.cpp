@@ -6,7 +6,6 @@
 #include "messages/server.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
-#include "server/smadmin.h"
 #include "session/smcancel.h"
 #include "support/adminclient.h"
 #include "support/program.h"
@@ -23,7 +22,6 @@ AdmRc writeForEver(admCmdDesc& cmd)
 
 TEST(RoutedCommands, RunOnServersThatKnowEachOther)
 {
-    smStartAdminSessions();
     TestServer alpha;
     TestProgram beta("korbserver", alpha.port + 2);
     beta.prepare("FORMAT 1 log=13 1 db=13");
@@ -96,7 +94,6 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
 
 TEST(RoutedCommands, AskForANewPasswordAndLeaveTheOldOneAlone)
 {
-    smStartAdminSessions();
     TestServer server; // sends them to itself
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     server.add(NodeRegistration{.name = "JOE", .password = "joes", .type = NodeType::server});
@@ -126,7 +123,6 @@ TEST(RoutedCommands, EndWithTheSessionThatGaveThem)
 {
     static constexpr AdmCommandRow commands[] = {{"TEST MORE", writeForEver}};
     admRegisterCommands(commands);
-    smStartAdminSessions();
     TestServer server; // sends them to itself
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     server.add(ServerDefinition{

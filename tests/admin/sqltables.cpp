@@ -15,7 +15,6 @@
 #include "messages/schedule.h"
 #include "output/outmsg.h"
 #include "process/process.h"
-#include "server/smadmin.h"
 #include "sql/sql.h"
 #include "support/adminclient.h"
 #include "support/objects.h"
@@ -89,7 +88,6 @@ class SqlTables : public testing::Test
 protected:
     SqlTables()
     {
-        smStartAdminSessions();
         server.addSystemAdmin("JOE", "joessecret");
         joe.emplace(server.connect(), asAdmin("JOE"), "joessecret");
         for (const char* const command : commands) EXPECT_EQ(joe->run(command).rc, RC_OK) << command;

@@ -14,7 +14,6 @@
 #include "platform/filefaults.h"
 #include "platform/pointcontrol.h"
 #include "process/process.h"
-#include "server/smadmin.h"
 #include "storage/sstransfer.h"
 #include "support/adminclient.h"
 #include "support/objects.h"
@@ -29,7 +28,6 @@ struct VolumeDeletion : testing::Test {
 
     VolumeDeletion()
     {
-        smStartAdminSessions();
         server.addSystemAdmin("JOE", "joes");
         server.add(NodeRegistration{.name = "ANN", .password = "secret"});
         joe.emplace(server.connect(), asAdmin("JOE"), "joes");

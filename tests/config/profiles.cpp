@@ -2,7 +2,6 @@
 #include "command/command.h"
 #include "messages/admin.h"
 #include "messages/schedule.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/program.h"
 #include "support/server.h"
@@ -14,7 +13,6 @@ class ManagedServer : public testing::Test
 protected:
     ManagedServer()
     {
-        smStartAdminSessions();
         boss.prepare("FORMAT 1 log=33 1 db=33");
         boss.start();
         for (const char* command : {"register admin joe joes", "grant authority joe classes=system"})

@@ -6,7 +6,6 @@
 #include "kernel/paths.h"
 #include "messages/admin.h"
 #include "messages/drm.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/objects.h"
 #include "support/startmodes.h"
@@ -25,11 +24,7 @@ struct RecoveryPlan : StartModes {
         addNode("ANN");
         enter();
     }
-    void enter()
-    {
-        smStartAdminSessions();
-        joe.emplace(server.connect(), asAdmin("JOE"), "joes");
-    }
+    void enter() { joe.emplace(server.connect(), asAdmin("JOE"), "joes"); }
     AdminReply run(const std::string& command)
     {
         const AdminReply reply = joe->run(command);

@@ -6,7 +6,6 @@
 #include "messages/storage.h"
 #include "platform/file.h"
 #include "process/process.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/program.h"
 #include "support/server.h"
@@ -18,7 +17,6 @@ class RemotePlans : public testing::Test
 protected:
     RemotePlans()
     {
-        smStartAdminSessions();
         far.prepare("FORMAT 1 log=33 1 db=33");
         far.start();
         for (const char* command :

@@ -7,7 +7,6 @@
 #include "messages/export.h"
 #include "messages/storage.h"
 #include "platform/file.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/server.h"
 
@@ -18,7 +17,6 @@ class Exports : public testing::Test
 protected:
     Exports()
     {
-        smStartAdminSessions();
         server.addSystemAdmin("ADMIN", "admin");
         server.add(NodeRegistration{.name = "ANN", .password = "annsword"});
         server.add(NodeRegistration{.name = "BOB", .password = "bobsword"});

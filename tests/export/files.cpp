@@ -15,7 +15,6 @@
 #include "platform/clock.h"
 #include "platform/pointcontrol.h"
 #include "policy/policy.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/objects.h"
 #include "support/server.h"
@@ -30,7 +29,6 @@ protected:
     ExportedFiles()
     {
         pointsForget();
-        smStartAdminSessions();
         server.addSystemAdmin("JOE", "joes");
         server.add(NodeRegistration{.name = "ANN", .password = "annsword"});
         server.add(ServerDefinition{.name = "THERE",

@@ -17,7 +17,6 @@
 #include "kernel/convert.h"
 #include "policy/policy.h"
 #include "process/process.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/objects.h"
 #include "support/server.h"
@@ -109,7 +108,6 @@ const std::vector<std::string> InventoryAudit::names{"Object.Ids",
 // Some of everything, and all of it in the filespace.
 InventoryAudit::InventoryAudit()
 {
-    smStartAdminSessions();
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     server.add(NodeRegistration{.name = "ANN", .password = "secret"});
     node = admGetNodeId("ANN").value_or(0);

@@ -261,8 +261,7 @@ TEST_F(GroupsTest, ADeltaFindsItsBase)
     const auto baseFor = [&](const std::optional<std::string>& token) {
         tmTxn txn(HERE);
         std::uint64_t base = 7;
-        const ImRc rc =
-            imGetBaseObjectid(txn, {node, fs, ImState::active, ImObject::any, "/dir", "/file", 1}, token, base);
+        const ImRc rc = imGetBaseObjectid(txn, {node, fs, ImObject::any, "/dir", "/file", 1}, token, base);
         EXPECT_EQ(rc, base ? imOk : imNoBase);
         return base;
     };
@@ -290,7 +289,7 @@ TEST_F(GroupsTest, ADeltaFindsItsBase)
 
     const std::uint64_t image = withToken(ImState::active, "image", ImObject::imageBase);
     std::string token;
-    const BackupObject name{node, fs, ImState::active, ImObject::any, "/dir", "/file", 1};
+    const ImObjectDesc name{node, fs, ImObject::any, "/dir", "/file", 1};
     tmTxn later(HERE);
     EXPECT_EQ(imGetImageBaseObjectId(later, name, base = 0, token), imOk);
     EXPECT_EQ(std::pair(base, token), std::pair(image, std::string("image")));

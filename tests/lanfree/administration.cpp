@@ -3,7 +3,6 @@
 #include "command/admdirectory.h"
 #include "messages/command.h"
 #include "messages/lanfree.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/agentpath.h"
 #include "support/program.h"
@@ -16,7 +15,6 @@ class AgentAdministration : public testing::Test
 protected:
     AgentAdministration()
     {
-        smStartAdminSessions();
         server.add(
             ServerDefinition{.name = "AGENT1", .highAddress = "127.0.0.1", .lowAddress = "1", .password = "MINE"});
         definePathFrom("AGENT1");

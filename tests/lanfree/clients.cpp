@@ -229,9 +229,9 @@ TEST_F(AgentRelay, RestoresWholeFilespacesWithoutTheServersHelp)
     for (const char* const way : {"any", "lan", "lanfree"}) {
         EXPECT_TRUE(untilTrue([] { return !sessionOf("ANN"); }));
         command(std::string("update node ann datareadpath=") + way);
-        FunctionMap knowsPaths = newClient;
-        knowsPaths.set(static_cast<Capability>(19));
-        NodeClient ann(agent.connect(), {.name = "ANN", .functions = knowsPaths}, "secret");
+        FunctionMap functions = newClient;
+        functions.set(knowsPaths);
+        NodeClient ann(agent.connect(), {.name = "ANN", .functions = functions}, "secret");
         ASSERT_TRUE(ann.send(VB_BeginTxn));
         for (const auto& [name, data] : files) ASSERT_TRUE(store(ann, name, data));
         ASSERT_EQ(ann.endTxn(), nodeOk);

@@ -11,7 +11,6 @@
 #include "node/nodefixture.h"
 #include "platform/filefaults.h"
 #include "platform/pointcontrol.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/filer.h"
 #include "support/server.h"
@@ -30,7 +29,6 @@ struct NodeImages : testing::Test {
 
     NodeImages()
     {
-        smStartAdminSessions();
         server.addSystemAdmin("JOE", "joes");
         signOn();
         run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=40 WAIT=YES");

@@ -5,7 +5,6 @@
 #include "messages/nas.h"
 #include "nas/rpc.h"
 #include "platform/socket.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/filer.h"
 #include "support/server.h"
@@ -21,7 +20,6 @@ struct Filers : testing::Test {
 
     Filers()
     {
-        smStartAdminSessions();
         server.addSystemAdmin("JOE", "joes");
         joe.emplace(server.connect(), asAdmin("JOE"), "joes");
         run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=20 WAIT=YES");

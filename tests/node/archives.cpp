@@ -145,7 +145,7 @@ TEST_F(ArchiveRequests, TellWhereTheirDataLies)
     command("activate policyset standard standard");
     const std::vector<std::byte> data(5000, std::byte{1});
     FunctionMap functions = newClient;
-    functions.set(static_cast<Capability>(9));
+    functions.set(takesWholeOrder);
     NodeClient newer = enter({.name = "ANN", .functions = functions});
     for (const char* const name : {"a", "b"}) {
         VerbBuilder archive(VB_ArchInsNorm), migrate(VB_MigrIns);
@@ -346,7 +346,7 @@ TEST_F(ArchiveRequests, MigrateFilesAndRecallThem)
     };
     EXPECT_TRUE(recall(client, "x1", 0, 0) == std::pair(0, data));
     FunctionMap functions = newClient;
-    functions.set(static_cast<Capability>(20));
+    functions.set(takesParts);
     NodeClient newer = enter({.name = "ANN", .functions = functions});
     EXPECT_TRUE(recall(newer, "x1", 1000, 70'000) == std::pair(0, part(1000, 70'000)));
     EXPECT_TRUE(recall(newer, "x1", 299'000, 0) == std::pair(0, part(299'000, 1000)));

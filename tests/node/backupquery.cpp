@@ -8,7 +8,6 @@
 #include "support/objects.h"
 #include "support/server.h"
 
-static constexpr auto takesWholeOrder = static_cast<Capability>(9), takesLongPaths = static_cast<Capability>(31);
 static FunctionMap with(std::initializer_list<Capability> more, FunctionMap map = newClient)
 {
     for (const Capability bit : more) map.set(bit);

@@ -97,8 +97,8 @@ struct NodeBackupSets : NodeRequests {
     static FunctionMap functionsForSets(bool sendsMany = false)
     {
         FunctionMap functions = newClient;
-        functions.set(static_cast<Capability>(13), true);
-        functions.set(static_cast<Capability>(28), sendsMany);
+        functions.set(canObjectSets, true);
+        functions.set(::sendsMany, sendsMany);
         return functions;
     }
     // The result with which the server ends it.
@@ -640,7 +640,7 @@ TEST_F(NodeBackupSets, ListWhatIsTooLongForARow)
     keepContents();
     generateWithContents();
     FunctionMap functions = newClient;
-    functions.set(static_cast<Capability>(31)); // for long paths
+    functions.set(takesLongPaths);
     NodeClient ann = enter({.name = "ANN", .functions = functions});
     for (const std::uint8_t merges : {0, 1}) {
         const std::uint32_t contents = load(ann, merges), fs = findFs(ann, contents);

@@ -13,7 +13,6 @@
 #include "process/process.h"
 #include "support/objects.h"
 
-static constexpr auto knowsProgress = static_cast<Capability>(15), takesLongPaths = static_cast<Capability>(31);
 static constexpr int isOthers = 37;
 
 static FunctionMap functionsOf(bool isNew)

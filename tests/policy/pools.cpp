@@ -7,7 +7,6 @@
 #include "messages/device.h"
 #include "messages/policy.h"
 #include "policy/policy.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/commit.h"
 #include "support/server.h"
@@ -31,7 +30,6 @@ class PolicyPools : public testing::Test
 protected:
     PolicyPools()
     {
-        smStartAdminSessions();
         server.addSystemAdmin("JOE", "joes");
         admin.emplace(server.connect(), asAdmin("JOE"), "joes");
         define("COPYPOOL", -1);

@@ -209,7 +209,7 @@ void Client::enter()
     peer = std::make_unique<TestClient>(std::move(connection));
     FunctionMap functions = newClient;
     takesLongVerbs = roll(4) != 0;
-    functions.set(static_cast<Capability>(7), takesLongVerbs);
+    functions.set(canExtendedData, takesLongVerbs);
     session = "S" + std::to_string(number) + "." + std::to_string(++sessionCount);
     const int answer = peer->signOn({.name = node, .functions = functions, .platform = session});
     need(answer == signOnAccepted || answer == signOnAfterCancel);

@@ -7,7 +7,6 @@
 #include "messages/server.h"
 #include "messages/session.h"
 #include "platform/pointcontrol.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/program.h"
 #include "support/server.h"
@@ -30,7 +29,6 @@ class EventServerTest : public testing::Test
 protected:
     EventServerTest()
     {
-        smStartAdminSessions();
         beta.prepare("FORMAT 1 log=13 1 db=13");
         beta.start();
         for (const char* command : {"set crossdefine on", "set serverpassword betas", "register admin joe joes",
@@ -131,7 +129,6 @@ TEST_F(EventServerTest, NoEventGoesBackToWhereItCameFrom)
 
 TEST(EventLogSession, TakesWhatMakesSenseAndGoesOn)
 {
-    smStartAdminSessions();
     TestServer server;
     server.addSystemAdmin("JOE", "joes");
     server.add(ServerDefinition{.name = "PARTNER", .highAddress = "there", .lowAddress = "1", .password = "partners"});

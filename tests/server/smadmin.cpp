@@ -1,5 +1,4 @@
 // Administrators sign on over TCP and give commands.
-#include "server/smadmin.h"
 
 #include <thread>
 
@@ -25,7 +24,6 @@ protected:
                                                      {"TEST TABLE", writeTable},
                                                      {"TEST TEXT", writeText}};
         admRegisterCommands(commands);
-        smStartAdminSessions();
         server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     }
 

@@ -9,7 +9,6 @@
 #include "kernel/options.h"
 #include "messages/command.h"
 #include "messages/session.h"
-#include "server/smadmin.h"
 #include "support/adminclient.h"
 #include "support/server.h"
 
@@ -20,7 +19,6 @@ class Administrators : public testing::Test
 protected:
     Administrators()
     {
-        smStartAdminSessions();
         server.add(AdminRegistration{.name = "ADMIN", .password = "admin"});
         server.add(NodeRegistration{.name = "ANN"});
         EXPECT_EQ(console("grant authority admin classes=system"), RC_OK);

@@ -109,11 +109,11 @@ TEST(DataRecv, WhatIsLeftIsDroppedUpToTheNextVerb)
     std::size_t received = 0;
     ASSERT_EQ(SmBeginDataRecv(pair.server, storedHeader()), 0);
     ASSERT_EQ(SmRecvNextData(pair.server, buffer, received), 0);
-    ASSERT_EQ(SmAbsorbData(pair.server, 2, 11), 0);
+    ASSERT_EQ(SmAbsorbData(pair.server, 2), 0);
     EXPECT_EQ(SmRecvVerb(pair.server).code(), VB_SignOff);
     ASSERT_EQ(SmFlushVerb(pair.server), 0);
     EXPECT_EQ(SmRecvVerb(pair.client)[vb::ConfirmResp::status], 2);
-    EXPECT_EQ(SmAbsorbData(pair.server, 2, 11), 0) << "there is nothing left";
+    EXPECT_EQ(SmAbsorbData(pair.server, 2), 0) << "there is nothing left";
 }
 
 TEST(DataRecv, ObjectsThatCannotBeStoredEndTheReceive)
@@ -186,7 +186,7 @@ TEST(DataSend, DataGoesOutInTheLargestVerbsThatTheClientTakes)
             SCOPED_TRACE(size);
             SessionPair pair;
             pair.setCrc(mode);
-            pair.server.funcMap.set(static_cast<Capability>(7), isExtended);
+            pair.server.funcMap.set(canExtendedData, isExtended);
             const std::vector<std::byte> data = testVerb(VB_ExtendedData, size - 12);
             SmBeginDataSend(pair.server, {.isPartial = isPartial});
             ASSERT_EQ(SmSetRetrieveLength(pair.server, size), 0);
@@ -273,7 +273,7 @@ TEST(DataSend, ARestoreDescribesObjectsAsTheyAreNow)
     const std::vector<std::byte> header = storedHeader();
     const std::vector<std::byte> object = joined({header, testBytes({1, 2, 3})});
     for (const bool isEnhanced : {false, true}) {
-        pair.server.funcMap.set(static_cast<Capability>(13), isEnhanced);
+        pair.server.funcMap.set(canEnhancedHeaders, isEnhanced);
         SmRestore& restore = smRestoreOf(pair.server);
         restore = {.isRunning = true, .confirm = ConfirmMode::largeObjects, .confirmSize = 5001};
         restore.describe = describeMoved;

@@ -103,7 +103,7 @@ TEST_F(DataSet, UnwantedAndDeclinedObjectsAreSkipped)
 TEST_F(DataSet, EachClientGetsTheFormThatItUnderstands)
 {
     for (const bool isNew : {false, true}) {
-        for (const int bit : {26, 28, 29}) pair.server.funcMap.set(static_cast<Capability>(bit), isNew);
+        for (const Capability bit : {takesNewSets, sendsMany, takesNewerSets}) pair.server.funcMap.set(bit, isNew);
         ASSERT_EQ(sendBegin(1, "directory", 2), 0);
         ASSERT_EQ(SmFlushVerb(pair.server), 0);
         const Verb verb = SmRecvVerb(pair.client);

@@ -35,7 +35,7 @@ protected:
     {
         passStrangersPeriod();
         for (const SessionKind kind : {SessionKind::node, SessionKind::admin, SessionKind::eventServer})
-            smRegisterSession(kind, serve);
+            smSessionRoutines[kind] = serve;
         server.add(NodeRegistration{.name = "ANN", .password = "secret"});
         server.add(NodeRegistration{.name = "LOU", .password = "lous"});
         server.add(AdminRegistration{.name = "JOE", .password = "joes"});
@@ -64,7 +64,7 @@ private:
         std::size_t size = 0;
         smSetSessInTxn(sess);
         if (SmBeginDataRecv(sess) != 0 || SmRecvNextData(sess, object, size) != 0) return false;
-        if (size == mostBytes && SmAbsorbData(sess, 1, 0) != 0) return false;
+        if (size == mostBytes && SmAbsorbData(sess, 1) != 0) return false;
         const Verb end = SmRecvVerb(sess);
         if (end && end.code() != VB_EndTxn) smOutOfSequence(sess, end);
         if (end.code() != VB_EndTxn) return false;

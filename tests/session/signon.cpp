@@ -262,8 +262,9 @@ TEST_F(SignOns, ConversationsThatAreNoSignOn)
     EXPECT_TRUE(page.starts_with("HTTP/1.0 200 OK\r\n") && page.ends_with("</html>")) << page;
 }
 
-TEST_F(SignOns, WhatIsNotThereYetSignsOnAndSaysSo)
+TEST_F(SignOns, WhatNobodyServesSignsOnAndSaysSo)
 {
+    smSessionRoutines[SessionKind::mountConsole] = nullptr;
     TestPeer peer;
     EXPECT_EQ(peer.signOn(asAdmin("JOE", SessionKind::mountConsole)), signOnAccepted);
     EXPECT_EQ(peer.prove("joes"), AuthVerdict::accepted);

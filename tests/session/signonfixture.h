@@ -26,7 +26,7 @@ protected:
         served.clear();
         for (const SessionKind kind : {SessionKind::node, SessionKind::admin, SessionKind::serverNode,
                                        SessionKind::libraryClient, SessionKind::agentProxy})
-            smRegisterSession(kind, serve);
+            smSessionRoutines[kind] = serve;
         EXPECT_EQ(commit([](tmTxnDesc* txn) {
                       AdmAnswer answer = admRegisterNode(txn, {.name = "ANN", .password = "secret"});
                       if (!answer) answer = admRegisterNode(txn, {.name = "EVE"}); // without a password
@@ -43,7 +43,6 @@ protected:
     ~SignOns() override
     {
         testing::internal::GetCapturedStderr();
-        smScheduledSessions = {};
         smHalt();
     }
 

@@ -141,7 +141,7 @@ TEST_F(WatchedServer, AnAgentsSessionIsPreemptedWhereItRuns)
     static std::atomic<std::uint16_t> answer;
     static std::string asked;
     static std::function<void()> meanwhile;
-    smRegisterSession(SessionKind::libraryClient, [](SESSDESC& sess, SignOn&) {
+    smSessionRoutines[SessionKind::libraryClient] = [](SESSDESC& sess, SignOn&) {
         const Verb verb = SmRecvVerb(sess);
         using namespace vb::SrvCancelSess;
         asked = std::string(verb[sessId]) + std::to_string(verb[sessNum]) + std::string(verb[volume]);
@@ -149,7 +149,7 @@ TEST_F(WatchedServer, AnAgentsSessionIsPreemptedWhereItRuns)
         VerbBuilder response(VB_SrvCancelSessResp);
         (void)SmSendVerb(sess, response.set(vb::SrvCancelSessResp::rc, answer));
         (void)SmRecvVerb(sess);
-    });
+    };
     server.add(ServerDefinition{
         .name = "SERVER1", .highAddress = "127.0.0.1", .lowAddress = std::to_string(server.port), .password = "OWN"});
 

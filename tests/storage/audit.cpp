@@ -9,7 +9,6 @@
 #include "inventory/imdelete.h"
 #include "messages/admin.h"
 #include "platform/file.h"
-#include "server/smadmin.h"
 #include "storage/disk/ds_private.h"
 #include "storage/ssaudit.h"
 #include "support/adminclient.h"
@@ -119,7 +118,6 @@ void StorageAudit::makePool() const
 // Files alone and in aggregates, one of them in many pieces.
 StorageAudit::StorageAudit()
 {
-    smStartAdminSessions();
     server.addSystemAdmin("JOE", "joes");
     server.add(NodeRegistration{.name = "ANN", .password = "secret"});
     const std::uint32_t node = admGetNodeId("ANN").value_or(0);

@@ -13,7 +13,6 @@
 #include "platform/clock.h"
 #include "platform/pointcontrol.h"
 #include "process/process.h"
-#include "server/smadmin.h"
 #include "session/volumes/reconcile.h"
 #include "support/adminclient.h"
 #include "support/program.h"
@@ -31,7 +30,6 @@ class ServerVolumes : public testing::Test
 protected:
     ServerVolumes()
     {
-        smStartAdminSessions();
         far.prepare("FORMAT 1 log=33 1 db=33");
         far.start();
         for (const char* command :

@@ -11,13 +11,13 @@
 #include "kernel/optiontable.h"
 #include "lanfree/agentstart.h"
 #include "lanfree/dbsession.h"
-#include "lanfree/smremote.h"
 #include "platform/file.h"
 #include "policy/pmtables.h"
 #include "server/smdbserver_private.h"
 #include "session/methods/tcp.h"
 #include "session/session.h"
 #include "session/smcancel.h"
+#include "start/joints.h"
 #include "support/agentpath.h"
 #include "support/server.h"
 
@@ -106,7 +106,7 @@ void TestAgent::connect(const std::string& port, const TestFolder& folder)
     admSetStorageAgent(true);
     admSetStartDate(LocalDate());
     ASSERT_EQ(smStartIdentity(), 0);
-    ASSERT_EQ(smStartRemoteTables(), 0);
+    joinServer();
     ASSERT_EQ(smStartTbSessPool(), 0);
     ASSERT_EQ(smInit(), 0);
     ASSERT_EQ(smRegisterCommMethod(commTcp, tcpOpen), 0);
@@ -138,7 +138,7 @@ TestAgent::~TestAgent()
 {
     smHalt();
     smHaltTbSessPool();
-    smEndRemoteTables();
+    leaveServer();
     admHaltSettings();
     admSetStorageAgent(false);
     close(toServer);

@@ -6,6 +6,7 @@
 #include "kernel/pkthread.h"
 #include "output/repository.h"
 #include "platform/thread.h"
+#include "session/signon/smkind.h"
 #include "support/agent.h"
 
 // The thread sanitizer does not see the lock that the C library takes when it reads the time zone.
@@ -39,8 +40,15 @@ static void avoidMidnight()
     tzset();
 }
 
-struct ForgetsInstance : testing::EmptyTestEventListener { // the next test has its own, or none
-    void OnTestEnd(const testing::TestInfo&) override { (void)psOpenRegistry(""); }
+struct Restores : testing::EmptyTestEventListener { // what a test may have changed for the next one
+    void OnTestEnd(const testing::TestInfo&) override
+    {
+        (void)psOpenRegistry("");
+        smSessionRoutines = routines;
+        smScheduledSessions = scheduled;
+    }
+    const SessionRoutines routines = smSessionRoutines;
+    const ScheduledSessions scheduled = smScheduledSessions;
 };
 
 int main(int count, char** words)
@@ -53,7 +61,7 @@ int main(int count, char** words)
     }
     pkInitThreads();
     if (TestAgent::isServer(count, words)) return TestAgent::serve(words);
-    testing::UnitTest::GetInstance()->listeners().Append(new ForgetsInstance);
+    testing::UnitTest::GetInstance()->listeners().Append(new Restores);
     const int rc = RUN_ALL_TESTS();
     if (rc) repeatFirstFailure();
     std::fflush(nullptr);

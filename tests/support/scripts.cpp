@@ -14,7 +14,6 @@
 #include "platform/clock.h"
 #include "platform/filefaults.h"
 #include "policy/policy.h"
-#include "server/smadmin.h"
 #include "session/signon/smkind.h"
 #include "support/adminclient.h"
 #include "support/objects.h"
@@ -188,8 +187,7 @@ Script::Script(const std::string& file)
             steps.back().expected.push_back(text);
     }
     EXPECT_FALSE(steps.empty()) << file;
-    smStartAdminSessions();
-    smRegisterSession(SessionKind::node, stay);
+    smSessionRoutines[SessionKind::node] = stay;
     server.addSystemAdmin("ADMIN", "admin");
 }
 

@@ -2,7 +2,6 @@
 
 #include "command/admdirectory.h"
 #include "process/process.h"
-#include "server/smadmin.h"
 #include "support/objects.h"
 
 StorageTest::StorageTest(const std::string& optionLines) : server("DEVCONFIG devconfig.txt\n" + optionLines)
@@ -11,7 +10,6 @@ StorageTest::StorageTest(const std::string& optionLines) : server("DEVCONFIG dev
     server.add(NodeRegistration{.name = "ANN", .password = "secret"});
     node = admGetNodeId("ANN").value_or(0);
     filespace = addHome(node);
-    smStartAdminSessions();
     joe.emplace(server.connect(), asAdmin("JOE"), "joes");
 }
 

@@ -185,7 +185,7 @@ static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<
     return naming.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, CC_RENAME_ASSOC_OBJECT);
 }
 
-static AdmRc mayChange(const admCmdDesc& cmd, tmTxnDesc* txn)
+AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn)
 {
     const std::vector<Change> all = read(cmd);
     CcRole role;
@@ -207,7 +207,7 @@ static AdmRc mayChange(const admCmdDesc& cmd, tmTxnDesc* txn)
     return RC_OK;
 }
 
-static AdmRc note(const admCmdDesc& cmd, tmTxnDesc* txn)
+AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn)
 {
     const std::vector<Change> all = read(cmd);
     CcRole role;
@@ -223,5 +223,3 @@ static AdmRc note(const admCmdDesc& cmd, tmTxnDesc* txn)
     }
     return admReply(cmd, admAnswerOfTable(rc));
 }
-
-static const bool watches = (admWatchChanges({mayChange, note}), true);

@@ -1,5 +1,5 @@
 // Passwords travel as they are, on sessions that are enciphered, since each server keeps them under a key of its own.
-#include "config/ccobjects.h"
+#include "admin/profiles/profiles.h"
 
 #include <algorithm>
 
@@ -584,7 +584,7 @@ static AdmAnswer removeGroup(tmTxnDesc* txn, const std::string& name, CcDeletion
 
 // ---- All of them ---------------------------------------------------------------------------------------------------
 
-static constexpr CcObjectKind kinds[] = {
+constexpr CcObjectKind ccKinds[] = {
     {CcType::administrator, listAdmins, changerOf<administrators, &Administrator::registeredBy>, sendAdmin, removeAdmin,
      takeAdmin},
     {CcType::domain, listOf<policyDomains>, changerOf<policyDomains, &PolicyDomain::changedBy>, sendDomain,
@@ -597,4 +597,3 @@ static constexpr CcObjectKind kinds[] = {
     {CcType::server, listOf<serverConnects>, changerOfServer, sendServer, removeServer, takeServer},
     {CcType::serverGroup, listOf<serverGroups>, changerOf<serverGroups, &ServerGroup::changedBy>, sendGroup,
      removeGroup, takeGroup}};
-static const bool areSet = (ccSetObjectKinds(kinds), true);

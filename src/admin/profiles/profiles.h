@@ -3,8 +3,15 @@
 
 #include "command/admchange.h"
 #include "config/ccexchange.h"
+#include "config/ccobjects.h"
 
 inline constexpr std::size_t ccLongestProfile = 30;
+
+extern const CcObjectKind ccKinds[7];
+
+// Of objects that can be in profiles; see AdmWatch.
+[[nodiscard]] AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn);
+[[nodiscard]] AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 
 AdmValue aProfile(std::string& to);
 [[nodiscard]] AdmRc ccCheckProfile(const admCmdDesc& cmd, const std::string& name);       // its length

@@ -28,7 +28,7 @@ static constexpr AdmCommandRow commands[] = {
 };
 
 // The commands belong to the program, like its tables: they need no start.
-static const bool areRegistered = (admRegisterCommands(commands), admSetRouter(admRouteCommand), true);
+static const bool areRegistered = (admRegisterCommands(commands), true);
 
 // ---- Tables --------------------------------------------------------------------------------------------------------
 

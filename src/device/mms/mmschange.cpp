@@ -1,5 +1,6 @@
 // Definitions of libraries and drives. Whoever changes one holds the universe lock until his transaction ends, so that
 // changes reach memory in their order, and a reservation that he finds is his own.
+#include "db/tbanswer.h"
 #include "device/mms/mms_private.h"
 #include "device/pvr.h"
 #include "kernel/options.h"
@@ -44,19 +45,7 @@ MmsRc MmsLockUniverse(tmTxnDesc* txn, LockMode mode)
 
 MmsRc MmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
 {
-    switch (tbRc) {
-    case tbOk:
-        return mmsOk;
-    case tbNoMemory:
-        return mmsNoMemory;
-    case tbNoDbSpace:
-        return mmsNoDbSpace;
-    case tbNoLogSpace:
-        return mmsNoLogSpace;
-    default:
-        outMsgf(message, place, tbRc, table.name);
-        return mmsInternal;
-    }
+    return tbAnswer<MmsRc>({mmsNoMemory, mmsNoDbSpace, mmsNoLogSpace, mmsInternal}, place, tbRc, message, table);
 }
 
 template <typename Row> static MmsRc fetch(tmTxnDesc* txn, const Table<Row>& table, Row& row, MmsRc missing)

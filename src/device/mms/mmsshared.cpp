@@ -106,7 +106,7 @@ MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string
     std::string recorded;
     if (const MmsRc rc = MmsFindRemoteOwner(txn, volume, recorded)) return rc;
     if (!recorded.empty()) return recorded == nameOf(server) || isNobody(recorded) ? mmsOk : mmsOwnerRefused;
-    return isThisServer(server) || !MmsGetPools().isUsed(txn, volume, true) ? mmsOk : mmsOwnerRefused;
+    return isThisServer(server) || !mmsPools.isUsed(txn, volume, true) ? mmsOk : mmsOwnerRefused;
 }
 
 MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server)
@@ -125,7 +125,7 @@ MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::strin
 
 MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status, const std::string& owner)
 {
-    if (status == LibVolumeStatus::scratch) return MmsGetPools().isUsed(txn, volume, true) ? mmsWrongStatus : mmsOk;
+    if (status == LibVolumeStatus::scratch) return mmsPools.isUsed(txn, volume, true) ? mmsWrongStatus : mmsOk;
     return owner.empty() ? mmsOk : MmsCheckOwner(txn, volume, owner);
 }
 

@@ -5,31 +5,27 @@
 #include "kernel/admavail.h"
 #include "messages/output.h"
 
-static MmsPools pools;
-void MmsSetPools(const MmsPools& services) { pools = services; }
-const MmsPools& MmsGetPools() { return pools; }
-
 bool MmsKnowsVolumes() { return mmsHasTables() || isStorageAgent(); }
 
 bool MmsIsVolumeUsed(const std::string& volume)
 {
-    if (!MmsKnowsVolumes()) return pools.isUsed(nullptr, volume, false);
+    if (!MmsKnowsVolumes()) return mmsPools.isUsed(nullptr, volume, false);
     const tmTxn txn(HERE);
-    return !txn || pools.isUsed(txn, volume, false);
+    return !txn || mmsPools.isUsed(txn, volume, false);
 }
 
 std::string MmsLocationOf(const std::string& volume)
 {
     if (!mmsHasTables()) return {};
     const tmTxn txn(HERE);
-    return txn ? pools.locationOf(txn, volume) : std::string();
+    return txn ? mmsPools.locationOf(txn, volume) : std::string();
 }
 
 MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes)
 {
     const tmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
-    if (const MmsRc rc = pools.list(txn, library, volumes)) return rc;
+    if (const MmsRc rc = mmsPools.list(txn, library, volumes)) return rc;
     if (icLockVolHist(txn, LockMode::shared)) return mmsLockConflict;
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {

@@ -14,7 +14,7 @@ std::string MmsLocationOf(const std::string& volume);
 // Those of its pools and of its volume history that belong into the library.
 [[nodiscard]] MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes);
 
-// What those know of volumes who store data on them. They say so before the start.
+// What those know of volumes who store data on them.
 struct MmsPools {
     // Whether somebody counts on what is on it, or that cannot be found out; without a transaction, in a start mode,
     // files tell. Until the transaction ends nobody else takes it, nor anybody at all unless the caller does.
@@ -22,5 +22,4 @@ struct MmsPools {
     std::string (*locationOf)(tmTxnDesc* txn, const std::string& volume);
     MmsRc (*list)(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes); // of the pools there
 };
-void MmsSetPools(const MmsPools& pools);
-const MmsPools& MmsGetPools();
+extern const MmsPools mmsPools;

@@ -228,13 +228,9 @@ static ImRc findBase(const NasBackup& backup, Base& base)
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    const BackupObject image{backup.node,
-                             backup.fs,
-                             ImState::active,
-                             ImObject::imageBase,
-                             std::string(nasImageHigh),
-                             std::string(nasImageLow),
-                             backup.copyGroup};
+    const ImObjectDesc image{
+        backup.node,     backup.fs, ImObject::imageBase, std::string(nasImageHigh), std::string(nasImageLow),
+        backup.copyGroup};
     ImRc rc = imGetImageBaseObjectId(txn, image, base.id, base.token);
     std::uint64_t contents;
     if (!rc && base.token.empty()) {

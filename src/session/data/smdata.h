@@ -24,8 +24,8 @@ struct SESSDESC;
 [[nodiscard]] int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received);
 
 // Drops what is left of the object, so that the next verb can be received. A client that asks whether it shall go on
-// gets the status as its answer: 1 yes, 2 no. The reason is what became of the object; storage agents report it.
-[[nodiscard]] int SmAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus, int reason);
+// gets the status as its answer: 1 yes, 2 no.
+[[nodiscard]] int SmAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus);
 bool smIsDataPending(SESSDESC& sess);
 
 // Whether something that came since the last call was changed on its way, so that the transaction must not be
@@ -105,11 +105,6 @@ SmRestore& smRestoreOf(SESSDESC& sess);
 
 // ---- Storage agents ------------------------------------------------------------------------------------------------
 
-// What a storage agent does for its own session with the server while a client's data passes. It sets this when it
-// starts.
-struct AgentDataSteps {
-    bool (*keepServerAwake)(SESSDESC& sess) = nullptr; // before every piece; false: the server is lost
-    // Before the rest of an object is dropped: ends what is open on the server. With isDropped nothing is left.
-    bool (*endOperation)(SESSDESC& sess, int reason, bool& isDropped) = nullptr;
-};
-extern AgentDataSteps smAgentDataSteps;
+// What a storage agent does for its own session with the server before every piece of a client's data. False: the
+// server is lost.
+extern bool (*const smKeepServerAwake)();

@@ -8,8 +8,6 @@
 #include "session/verbs/verbcheck.h"
 #include "session/verbs/verbs.h"
 
-AgentDataSteps smAgentDataSteps;
-
 int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header)
 {
     smTransport& transport = smTransportOf(sess);
@@ -88,7 +86,7 @@ int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& rec
 {
     received = 0;
     smTransport& transport = smTransportOf(sess);
-    if (smAgentDataSteps.keepServerAwake && !smAgentDataSteps.keepServerAwake(sess)) return -1;
+    if (!smKeepServerAwake()) return -1;
     if (smHasEnded(sess)) return -1;
     if (!transport.isInObject) return 0;
     received = takeHeader(transport, buffer);
@@ -117,13 +115,10 @@ static bool dropData(SESSDESC& sess, smTransport& transport, std::span<std::byte
     return true;
 }
 
-int SmAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus, int reason)
+int SmAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus)
 {
     smTransport& transport = smTransportOf(sess);
     if (smHasEnded(sess)) return -1;
-    bool isDropped = false;
-    if (smAgentDataSteps.endOperation && !smAgentDataSteps.endOperation(sess, reason, isDropped)) return -1;
-    if (isDropped) transport.isInObject = false;
     if (!transport.isInObject) return 0;
     std::vector<std::byte> scratch(64 * 1024);
     Next next = Next::data;

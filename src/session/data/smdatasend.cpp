@@ -9,8 +9,6 @@
 #include "session/verbs/verbcheck.h"
 #include "session/verbs/verbs.h"
 
-static constexpr auto canExtendedData = static_cast<Capability>(7);
-
 SmRestore& smRestoreOf(SESSDESC& sess) { return smTransportOf(sess).restore; }
 
 void SmBeginDataSend(SESSDESC& sess, const ObjectSend& object)
@@ -225,7 +223,7 @@ int SmSendData(SESSDESC& sess, std::span<const std::byte> piece)
 {
     smTransport& transport = smTransportOf(sess);
     if (piece.empty()) return 0;
-    if (smAgentDataSteps.keepServerAwake && !smAgentDataSteps.keepServerAwake(sess)) return sendDataFailed;
+    if (!smKeepServerAwake()) return sendDataFailed;
     if (smHasEnded(sess)) return sendDataFailed;
     if (!transport.isAtStart) return sendOn(sess, transport, piece);
     if (transport.objectStart.empty()) return sendStart(sess, transport, piece);

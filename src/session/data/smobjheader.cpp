@@ -50,8 +50,6 @@ StoredHeader smReadStoredHeader(std::span<const std::byte> start)
 
 // ---- Bringing them up to date --------------------------------------------------------------------------------------
 
-static constexpr auto canEnhancedHeaders = static_cast<Capability>(13);
-
 static std::uint16_t fixedSize(const Verb& verb) { return verbFind(verb.code())->fixedSize; }
 
 static void takeFixedPart(VerbBuilder& verb, const Verb& stored, std::uint16_t end)

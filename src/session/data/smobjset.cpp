@@ -30,7 +30,7 @@ static ObjectSetRc fail(ObjectSetSend& set, std::uint8_t status)
 
 static bool takesCurrentForms(const SESSDESC& sess)
 {
-    return sess.funcMap.has(static_cast<Capability>(26)) && sess.funcMap.has(static_cast<Capability>(29));
+    return sess.funcMap.has(takesNewSets) && sess.funcMap.has(takesNewerSets);
 }
 
 static void lowerVersion(const SESSDESC& sess, std::span<std::byte> verb, std::uint8_t version)
@@ -130,7 +130,7 @@ static ObjectSetRc sendObject(SESSDESC& sess, ObjectSetSend& set, std::vector<st
     if (isOffered && !set.isInTxn && beginTxn(sess, set) != objectSetOk) return objectSetFailed;
     set.objType = type;
     set.objectBytes = 0;
-    if (sess.funcMap.has(static_cast<Capability>(28))) addText(bytes, vb::ObjectInsNorm::hlFilter.offset, hlFilter);
+    if (sess.funcMap.has(sendsMany)) addText(bytes, vb::ObjectInsNorm::hlFilter.offset, hlFilter);
     lowerVersion(sess, bytes, 2);
     if (send(sess, set, bytes) != objectSetOk) return objectSetFailed;
     if (isOffered && isDeclined(sess, restore, size))

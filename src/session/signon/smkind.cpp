@@ -1,12 +1,10 @@
-// The table of session kinds, and what other components have registered for them.
+// The table of session kinds.
 #include <algorithm>
-#include <array>
 
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "session/signon/smkind_private.h"
-#include "session/signon/smpw.h"
 #include "session/sm_private.h"
 #include "session/smplaces.h"
 #include "session/smstranger.h"
@@ -52,27 +50,7 @@ bool smIsAdminKind(SessionKind kind)
 
 // ---- Who runs them -------------------------------------------------------------------------------------------------
 
-static void changePassword(SESSDESC& sess, SignOn& signOn)
-{
-    (void)SmPwUpdateSession(sess, signOn.password); // the peer knows what came of it
-}
-
-static void registerNode(SESSDESC& sess, SignOn&) { SmOpenRegSession(sess); }
-
-static constexpr std::size_t placeOf(SessionKind kind) { return static_cast<std::size_t>(kind); }
-
-static std::array<SessionRoutine, 22> routines = [] { // the others are filled while their components start
-    std::array<SessionRoutine, 22> own{};
-    own[placeOf(SessionKind::openRegistration)] = registerNode;
-    own[placeOf(SessionKind::nodePassword)] = own[placeOf(SessionKind::adminPassword)] = changePassword;
-    return own;
-}();
-
-ScheduledSessions smScheduledSessions;
-bool (*smIsAgent)(const std::string& server) = nullptr;
 std::atomic<bool (*)(SESSDESC& sess)> smServeEarly{nullptr};
-
-void smRegisterSession(SessionKind kind, SessionRoutine routine) { routines[placeOf(kind)] = routine; }
 
 void smNoteSignedOn(SESSDESC& sess)
 {
@@ -86,7 +64,7 @@ void smRunSession(SESSDESC& sess, SignOn& signOn)
     smClearSessInTxn(sess);
     sess.state = SessState::run;
     if (sess.kind != SessionKind::openRegistration) smNoteSignedOn(sess); // new nodes prove nothing
-    if (const SessionRoutine routine = routines[placeOf(sess.kind)]) return routine(sess, signOn);
+    if (const SessionRoutine routine = smSessionRoutines[sess.kind]) return routine(sess, signOn);
     outMsgf(SESS_NOT_SERVED_YET, static_cast<int>(sess.sessNum), sess.id, sess.platform, static_cast<int>(sess.kind));
 }
 

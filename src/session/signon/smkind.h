@@ -1,7 +1,8 @@
 // Kinds of sessions, and who runs them. The session manager signs a peer on as its kind demands and then calls the
-// routine that the kind's component has registered when it started.
+// kind's routine.
 #pragma once
 
+#include <array>
 #include <atomic>
 
 #include "session/signon/smsignon.h"
@@ -40,11 +41,19 @@ struct RelayedClient {
 };
 void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client, SignOn& signOn);
 
-using SessionRoutine = void (*)(SESSDESC& sess, SignOn& signOn);  // returns when the session is over
-void smRegisterSession(SessionKind kind, SessionRoutine routine); // again: the new one counts
+using SessionRoutine = void (*)(SESSDESC& sess, SignOn& signOn); // returns when the session is over
+class SessionRoutines
+{
+public:
+    constexpr SessionRoutine& operator[](SessionKind kind) { return byKind[static_cast<std::size_t>(kind)]; }
+
+private:
+    std::array<SessionRoutine, 22> byKind{}; // null: nobody serves it
+};
+extern SessionRoutines smSessionRoutines; // a storage agent serves clients by other ones, and so do tests
 
 // Whether a server is a storage agent. Others have passwords here, too, but no business with tables and nodes.
-extern bool (*smIsAgent)(const std::string& server);
+extern bool (*const smIsAgent)(const std::string& server);
 
 // Before a program's start is complete, this serves who signs on. False: he can come in like everybody else.
 extern std::atomic<bool (*)(SESSDESC& sess)> smServeEarly;
@@ -52,8 +61,8 @@ extern std::atomic<bool (*)(SESSDESC& sess)> smServeEarly;
 // Whoever plans the sessions of client schedules counts them and may refuse one. The end is told once for every begin
 // that was accepted.
 struct ScheduledSessions {
-    int (*begin)() = nullptr; // 0; 13: not now; else there are too many
-    void (*end)() = nullptr;
+    int (*begin)(); // 0; 13: not now; else there are too many
+    void (*end)();
 };
 extern ScheduledSessions smScheduledSessions;
 

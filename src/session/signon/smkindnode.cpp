@@ -36,7 +36,7 @@ static bool hasUnicodeNames(const SESSDESC& sess)
 {
     const std::optional<std::uint32_t> node = admGetNodeId(sess.id);
     tmTxn txn(HERE);
-    return node && (!txn || admInventory().hasUnicodeFs(txn, *node));
+    return node && (!txn || admInventory.hasUnicodeFs(txn, *node));
 }
 
 static SignOnCode smCheckNodeConversion(const SESSDESC& sess)
@@ -366,7 +366,6 @@ static void serveClient(SESSDESC& sess, SignOn& signOn) { ClientSignOn(sess, sig
 static void serveScheduled(SESSDESC& sess, SignOn& signOn)
 {
     constexpr int notNow = 13;
-    if (!smScheduledSessions.begin) return openNodeAnd(sess, signOn, serveClient);
     if (const int rc = smScheduledSessions.begin()) {
         smTell(CS_SESSIONS_NOT_AVAILABLE, sess.id, sess.platform);
         return (void)smSendSignOnResp(sess, rc == notNow ? signOnNotNow : signOnNoRoom);

@@ -168,7 +168,7 @@ static bool hasGoodLevel(SESSDESC& sess)
 
 static bool isAgent(SESSDESC& sess)
 {
-    if (smIsAgent && smIsAgent(sess.id)) return true;
+    if (smIsAgent(sess.id)) return true;
     smTell(SM_STA_NO_PATH, static_cast<int>(sess.sessNum), sess.id);
     (void)smSendSignOnResp(sess, signOnNotAllowed);
     return false;

@@ -1,0 +1,31 @@
+// From the results of tables to those of a component. What is no answer to anybody's request but a fault of the system
+// is told here.
+#pragma once
+
+#include "db/table.h"
+#include "messages/output.h"
+#include "output/outmsg.h"
+
+template <typename Rc> struct TbAnswers {
+    Rc noMemory, noDbSpace, noLogSpace, internal;
+};
+template <typename Rc>
+Rc tbAnswer(const TbAnswers<Rc>& answers, SourceLine place, int tbRc, Message<Here, Int, Text> message,
+            const TableBase& table)
+{
+    switch (tbRc) {
+    case tbOk:
+        return Rc{};
+    case tbNoMemory:
+        return answers.noMemory;
+    case tbNoDbSpace:
+        outMsgf(DIAG_NO_DB_SPACE, place);
+        return answers.noDbSpace;
+    case tbNoLogSpace:
+        outMsgf(DIAG_NO_LOG_SPACE, place);
+        return answers.noLogSpace;
+    default:
+        outMsgf(message, place, tbRc, table.name);
+        return answers.internal;
+    }
+}

@@ -1,0 +1,90 @@
+// Who answers when a lower floor asks an upper one. The one who asks declares what he needs, and here stands who it is.
+// All of it holds before anything starts; only what a storage agent asks of its server comes and goes.
+#include "start/joints.h"
+
+#include "admin/profiles/profiles.h"
+#include "admin/servers/servers.h"
+#include "command/admremote.h"
+#include "command/admwatch.h"
+#include "config/ccexchange.h"
+#include "db/tmwaits.h"
+#include "export/xiexchange.h"
+#include "inventory/imfs.h"
+#include "inventory/imservices.h"
+#include "lanfree/agentclient.h"
+#include "lanfree/smremote.h"
+#include "node/node.h"
+#include "node/smmediamount.h"
+#include "schedule/cssession.h"
+#include "server/smsessions.h"
+#include "session/assignid.h"
+#include "session/data/smdata.h"
+#include "session/signon/smpw.h"
+#include "session/smcancel.h"
+#include "session/smconsole.h"
+#include "session/smmonitor.h"
+#include "storage/sslibraries.h"
+#include "web/smhttp.h"
+
+// ---- Services ------------------------------------------------------------------------------------------------------
+
+constinit const TmUsers tmUsers{smWatchLockWait, smIsSessionOver, smMonitorSoon};
+BfInventory& bfInventory() { return imServices(); }
+constinit const AdmInventory admInventory{imAddNode, imNodeHasUnicodeFs};
+constinit const MmsPools mmsPools{ssIsVolumeUsed, ssLocationOf, ssListLibraryVolumes};
+PvrRc (*const pvrAskClient)(const Media& what) = smMayWaitForMedia;
+
+constinit const AdmWatch admWatch{ccMayChange, ccNoteChange};
+constinit const std::span<const CcObjectKind> ccObjectKinds = ccKinds;
+AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers) = admRouteCommand;
+
+bool (*const smIsAgent)(const std::string& server) = smHasAgentPath;
+bool (*const smKeepServerAwake)() = SmDoLFPing;
+
+// ---- Sessions ------------------------------------------------------------------------------------------------------
+
+constinit ScheduledSessions smScheduledSessions{csStartSession, csEndSession};
+
+constinit SessionRoutines smSessionRoutines = [] {
+    SessionRoutines of;
+    of[SessionKind::none] = SmWebProxySession;
+    of[SessionKind::openRegistration] = [](SESSDESC& sess, SignOn&) { SmOpenRegSession(sess); };
+    of[SessionKind::nodePassword] = of[SessionKind::adminPassword] = [](SESSDESC& sess, SignOn& signOn) {
+        (void)SmPwUpdateSession(sess, signOn.password); // the peer knows what came of it
+    };
+    of[SessionKind::node] = of[SessionKind::scheduledNode] = of[SessionKind::serverNode] = SmNodeSession;
+    of[SessionKind::admin] = of[SessionKind::exportImport] = of[SessionKind::snmpAdmin] = SmAdminSession;
+    of[SessionKind::remoteConsole] = [](SESSDESC& sess, SignOn&) { SmRemoteConsoleSession(sess); };
+    of[SessionKind::mountConsole] = [](SESSDESC& sess, SignOn&) { SmMountConsoleSession(sess); };
+    of[SessionKind::eventServer] = SmEventLogSession;
+    of[SessionKind::configManager] = SmConfigSession;
+    of[SessionKind::libraryClient] = SmLibraryServerSession;
+    of[SessionKind::serverExport] = smXiImportSession;
+    of[SessionKind::agentDatabase] = SmDatabaseServerSession;
+    of[SessionKind::agentNode] = of[SessionKind::agentProxy] = SmAgentSession;
+    return of;
+}();
+
+// ---- Storage agents ------------------------------------------------------------------------------------------------
+
+void joinServer()
+{
+    tmInit(&smServersTxns());
+    tbSetRemote(smTableOpen);
+    smSetIdSource(IdKind::object, smAssignObjectId);
+    smSetIdSource(IdKind::volume, smAssignVolumeId);
+    pmSetSource(smLoadDomain);
+    admSetRemote(&smServersAccounts());
+    smSetCancelNote(smTellCancelled);
+    smSessionRoutines[SessionKind::node] = smSessionRoutines[SessionKind::scheduledNode] = SmStgAgentSession;
+    smSessionRoutines[SessionKind::serverNode] = nullptr; // they go to the server itself
+}
+
+void leaveServer()
+{
+    tmEndService();
+    tbSetRemote(nullptr);
+    pmSetSource(nullptr);
+    admSetRemote(nullptr);
+    smSetCancelNote(nullptr);
+}
