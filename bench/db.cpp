@@ -7,7 +7,8 @@
 // would write them. Then every row is fetched by its key, and the table is read from its beginning to its end. All of
 // it from one thread and from eight; and after a kill in the middle of the load, the time until the first fetch is
 // answered. With "undo" for a store: how long the database needs to start when it was killed in a single transaction
-// with all these rows, and has to take them back.
+// with all these rows, and has to take them back. With "scattered": how many pages a second a scan reads that finds
+// none in memory and all of them spread over the volume, beside what the disk gives.
 #include <db.h>
 #include <lmdb.h>
 #include <sqlite3.h>
@@ -18,6 +19,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <random>
 #include <string>
 #include <sys/mman.h>
 #include <sys/wait.h>
@@ -26,6 +28,7 @@
 #include <vector>
 
 #include "bench.h"
+#include "db/buf.h"
 #include "db/tb.h"
 #include "kernel/bytes.h"
 #include "kernel/optiontable.h"
@@ -458,6 +461,42 @@ static void emptyFolder(const std::string& folder)
          folder.c_str());
 }
 
+static double randomReads(const std::string& volume, std::uint64_t pages, unsigned threads) // a second
+{
+    std::vector<std::thread> running;
+    const std::uint64_t begin = clockMonotonicNs();
+    for (unsigned i = 0; i < threads; i++)
+        running.emplace_back([&, i] {
+            File file;
+            must(file.open(volume, fileRead | fileDirect) == 0, "disk: open");
+            alignas(4096) std::byte page[4096];
+            std::mt19937_64 random(i);
+            std::size_t got;
+            for (std::uint64_t read = 0; read < pages / threads; read++)
+                must(file.readAt(random() % pages * sizeof page, page, got) == 0, "disk: read");
+        });
+    for (std::thread& thread : running) thread.join();
+    return static_cast<double>(pages) / (static_cast<double>(clockMonotonicNs() - begin) / 1e9);
+}
+
+static void scanScattered(Korb& korb, const Work& work, const std::string& folder)
+{
+    emptyFolder(folder);
+    korb.create();
+    korb.open();
+    perSecond(korb, 8, work.rows, [&](Session& s, auto from, auto to) { fill(s, work, from, to); });
+    korb.close();
+    korb.open();
+    const std::uint64_t begin = clockMonotonicNs(), before = bufGetStats().reads;
+    must(korb.session()->scan() == work.rows, "the scan is short");
+    const double seconds = static_cast<double>(clockMonotonicNs() - begin) / 1e9;
+    const std::uint64_t pages = bufGetStats().reads - before;
+    korb.close();
+    std::printf("%llu pages; a scan reads %.0f a second, the disk gives %.0f to one reader, %.0f to 16\n",
+                static_cast<unsigned long long>(pages), static_cast<double>(pages) / seconds,
+                randomReads("db", pages, 1), randomReads("db", pages, 16));
+}
+
 // In a process of its own, so that each store begins with nothing of the others.
 static Figures measure(Store& store, const Work& work, int threads, const std::string& folder)
 {
@@ -502,6 +541,10 @@ int main(int argc, char** argv)
             emptyFolder(folder);
             std::printf("%s keys: %.1f s\n", spread ? "spread" : "ordered", undoAfterKill(korb, {spread, rows}));
         }
+        return 0;
+    }
+    if (argc > 3 && std::strcmp(argv[3], "scattered") == 0) {
+        scanScattered(korb, {true, rows}, folder);
         return 0;
     }
     Sqlite sqlite;

@@ -1,14 +1,19 @@
-// What SELECT takes for a million rows in memory, beside SQLite on the same rows and statements.
+// What SELECT takes for a million rows in memory and for the backups of an inventory, beside SQLite on the same rows
+// and statements.
 #include "sql/sql.h"
 
-#include <cstdio>
 #include <cstring>
 #include <random>
 
-#include "bench.h"
+#include "admin/sqlcatalog.h"
+#include "inventory.h"
+#include "inventory/imfs.h"
+#include "policy/policy.h"
 #include "support/memorytable.h"
+#include "support/sqlpeer.h"
 
 static constexpr int nodeCount = 1000, fileCount = 1'000'000;
+static constexpr unsigned backupNodes = 10, backupCount = 500'000;
 
 static SqlValue number(std::uint64_t value)
 {
@@ -57,15 +62,33 @@ static std::size_t runPeer(sqlite3* database, const char* statement)
 
 static std::size_t runOwn(SqlDb& db, const char* statement)
 {
-    SqlQuery query(db, "BENCH");
+    SqlQuery query(db, db.name);
     std::size_t rows = 0;
-    if (query.prepare(statement) && query.open(nullptr, {}, 0, "BENCH"))
+    const tmTxn txn(HERE);
+    if (query.prepare(statement) && query.open(txn, {}, 0, "BENCH"))
         while (query.fetch()) rows++;
     if (query.status().code != sqlEnd) std::printf("%s: error %d\n", statement, query.status().code);
     return rows;
 }
 
-int main(int count, char** words) // a word: only the statements with this title
+struct Case {
+    const char* title;
+    const char* statement;
+};
+
+static void compare(SqlDb& db, sqlite3* peer, std::span<const Case> cases, const char* wanted)
+{
+    for (const auto& [title, statement] : cases) {
+        if (!std::strstr(title, wanted)) continue;
+        std::size_t ownRows = 0, peerRows = 0;
+        const double own = medianSeconds(3, [&, text = statement] { ownRows = runOwn(db, text); });
+        const double its = medianSeconds(3, [&, text = statement] { peerRows = runPeer(peer, text); });
+        std::printf("%-22s %8zu rows   SQLite %8.2f ms   Korb %8.2f ms   %5.2f times%s\n", title, ownRows, its * 1e3,
+                    own * 1e3, own / its, ownRows == peerRows ? "" : "   DIFFERENT ROWS");
+    }
+}
+
+static void compareInMemory(const char* wanted)
 {
     const SqlType name = SqlType::varchar(64);
     SqlTableDesc nodeDesc{"BENCH", "NODES", {{"NODE_NAME", name}, {"DOMAIN_NAME", name}}, {0}, true};
@@ -76,17 +99,12 @@ int main(int count, char** words) // a word: only the statements with this title
     fileDesc.seekColumns = 2;
     MemoryTable nodes(std::move(nodeDesc), nodeRows()), files(std::move(fileDesc), fileRows());
     const auto db = SqlDb::create("BENCH", {}, {});
-    sqlite3* peer = nullptr;
-    sqlite3_open(":memory:", &peer);
+    const SqlPeer peer;
     for (MemoryTable* const table : {&nodes, &files}) {
-        if (db->declareBaseTable(table->desc) != sqlOk) return 1;
-        table->copyTo(peer);
+        must(db->declareBaseTable(table->desc) == sqlOk, "a table is not declared");
+        table->copyTo(peer.database);
     }
-
-    static constexpr struct {
-        const char* title;
-        const char* statement;
-    } cases[] = {
+    static constexpr Case cases[] = {
         {"all rows", "SELECT * FROM FILES"},
         {"filter", "SELECT ID, PATH FROM FILES WHERE PAGES > 50000 AND PAGES <= 60000"},
         {"filter by text", "SELECT ID FROM FILES WHERE PATH LIKE '%77%' AND PAGES < 50000"},
@@ -104,16 +122,65 @@ int main(int count, char** words) // a word: only the statements with this title
          "SELECT NODE_NAME FROM NODES N WHERE EXISTS (SELECT * FROM FILES F WHERE F.NODE_NAME = N.NODE_NAME "
          "AND F.PAGES = 77)"},
     };
-    std::setbuf(stdout, nullptr);
-    for (const auto& entry : cases) {
-        const char* const title = entry.title;
-        const char* const statement = entry.statement;
-        if (count > 1 && !std::strstr(title, words[1])) continue;
-        std::size_t ownRows = 0, peerRows = 0;
-        const double own = medianSeconds(3, [&] { ownRows = runOwn(*db, statement); });
-        const double its = medianSeconds(3, [&] { peerRows = runPeer(peer, statement); });
-        std::printf("%-18s %8zu rows   SQLite %8.2f ms   Korb %8.2f ms   %5.2f times%s\n", title, ownRows, its * 1e3,
-                    own * 1e3, own / its, ownRows == peerRows ? "" : "   DIFFERENT ROWS");
+    compare(*db, peer.database, cases, wanted);
+}
+
+static void storeBackups(const std::string& name)
+{
+    must(commit([&](tmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
+    Filespace fs{admGetNodeId(name).value_or(0)};
+    fs.name = "/home";
+    must(commit([&](tmTxnDesc* txn) { return imAddFs(txn, fs) ? admInternal : admOk; }) == admOk, "no filespace");
+    tmTxn txn(HERE);
+    for (unsigned file = 0; file < backupCount / backupNodes; file++) {
+        BackupObject row{fs.node, fs.id, file % 4 ? ImState::active : ImState::inactive, ImObject::file};
+        row.high = "/data/projects/of/many/people/" + std::to_string(file / 100);
+        row.low = "/" + std::to_string(file) + (file % 10 ? ".txt" : ".doc");
+        row.copyGroup = 1;
+        row.id = std::uint64_t{fs.node} * backupCount + file;
+        row.inserted = LocalDate();
+        row.info = std::string(100, 'i');
+        row.owner = "user" + std::to_string(file % 7);
+        row.managementClass = pmDefaultClass;
+        must(backupObjects.insert(txn, row) == tbOk, "no room for a row");
     }
-    sqlite3_close(peer);
+    must(txn.end() == tmOk, "no commit");
+}
+
+static void compareBackups(const char* wanted)
+{
+    TestEngine engine({.megabytes = 500, .databaseMegabytes = 500});
+    engine.halt();
+    options.bufPoolSizeKB = 512 * 1024;
+    engine.start();
+    must(admInit() == 0 && pmInit() == 0 && imInit() == 0 && admSqlInit() == 0, "the inventory does not start");
+    for (unsigned node = 0; node < backupNodes; node++) storeBackups("NODE" + std::to_string(node));
+    SqlPeer peer;
+    {
+        const tmTxn txn(HERE);
+        SqlQuery all(*admSqlCatalog(), "KORB");
+        must(all.prepare("SELECT * FROM BACKUPS") && all.open(txn, {}, 0, "BENCH"), "no backups");
+        peer.copy("BACKUPS", all);
+    }
+    static constexpr Case cases[] = {
+        {"backups: all rows", "SELECT * FROM BACKUPS"},
+        {"backups: by text", "SELECT COUNT(*) FROM BACKUPS WHERE LL_NAME LIKE '%.doc'"},
+        {"backups: by id", "SELECT LL_NAME FROM BACKUPS WHERE OBJECT_ID=1000007"},
+        {"backups: by node", "SELECT NODE_NAME, MAX(BACKUP_DATE) FROM BACKUPS GROUP BY NODE_NAME"},
+        {"backups: by owner", "SELECT STATE, OWNER, COUNT(*) FROM BACKUPS GROUP BY STATE, OWNER"},
+    };
+    compare(*admSqlCatalog(), peer.database, cases, wanted);
+    admSqlHalt();
+    imHalt();
+    pmHalt();
+    admHaltSettings();
+}
+
+int main(int count, char** words) // a word: only the statements with this in their titles
+{
+    const char* const wanted = count > 1 ? words[1] : "";
+    std::setbuf(stdout, nullptr);
+    pkInitThreads();
+    compareBackups(wanted);
+    compareInMemory(wanted);
 }

@@ -92,6 +92,7 @@ public:
     virtual ~SqlReader() = default;
     virtual int reset(const SqlFrom& from) = 0; // goes before the first row
     virtual int next(const Row*& row) = 0;      // which stays until the next call
+    virtual void readOnly(std::uint64_t) {} // said before the first row: what of the store nobody needs can be missing
 };
 
 class SqlTableKey // the part of a key that a table of the database finds
@@ -216,7 +217,8 @@ template <typename Row> class SqlRecords
 public:
     struct Field {
         template <typename Get>
-        Field(const char* column, Get get) : column(column), readsMore(std::is_invocable_v<Get, const Row&, SqlMore&>)
+        Field(const char* column, Get get, std::uint64_t reads = tbAllColumns)
+            : column(column), reads(reads), readsMore(std::is_invocable_v<Get, const Row&, SqlMore&>)
         {
             if constexpr (std::is_member_object_pointer_v<Get>)
                 placeIn = [get](const Row& row) -> const void* { return &(row.*get); };
@@ -226,6 +228,7 @@ public:
                 give = [get](const Row& row, SqlMore*, SqlValue& value) { sqlGive(value, std::invoke(get, row)); };
         }
         const char* column;
+        std::uint64_t reads; // of the columns of the store
         bool readsMore;
         std::function<void(const Row&, SqlMore*, SqlValue&)> give;
         std::function<const void*(const Row&)> placeIn{}; // empty: the column shows no field as it is
@@ -307,6 +310,7 @@ private:
         }
         int fetch(std::span<SqlValue* const> values) override
         {
+            if (!std::exchange(isTold, true)) tell(values);
             const Row* row = nullptr;
             do
                 if (const int rc = reader->next(row)) return rc;
@@ -315,6 +319,13 @@ private:
         }
 
     private:
+        void tell(std::span<SqlValue* const> values)
+        {
+            std::uint64_t reads = 0;
+            for (std::size_t i = 0; i < values.size(); i++)
+                if (values[i]) reads |= records.fields[i].reads;
+            reader->readOnly(reads);
+        }
         int give(const Row& row, std::span<SqlValue* const> values)
         {
             std::optional<tmTxn> txn;
@@ -338,6 +349,7 @@ private:
         const std::vector<bool> nullable;
         const std::unique_ptr<SqlReader<Row>> reader;
         const SqlValue *last = nullptr, *lowText = nullptr, *highText = nullptr;
+        bool isTold = false;
     };
 
     std::size_t commonKeyColumns(const SqlTableDesc& table) const

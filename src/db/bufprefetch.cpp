@@ -6,7 +6,10 @@
 #include "kernel/pkthread.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
+#include "platform/clock.h"
 #include "platform/point.h"
+
+static constexpr int readers = 8;
 
 namespace
 {
@@ -14,6 +17,8 @@ struct Prefetch {
     pkMutex mutex{"&BUFV->preFetchMutex"};
     pkCondition wanted{"&BUFV->preFetchRequired"};
     std::deque<PageAddr> pages GUARDED_BY(mutex);
+    // So many of the threads read at once: more and more while the disk answers soon. Else others would wait for it.
+    int reading GUARDED_BY(mutex) = 0, most GUARDED_BY(mutex) = 1;
     bool ends GUARDED_BY(mutex) = false;
     std::vector<ThreadIndex> threads; // of whoever starts and ends the pool
 };
@@ -30,8 +35,8 @@ static bufDesc* enter(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
     return nullptr;
 }
 
-// Pages that cannot be read are left to those who need them.
-static void readAhead(std::span<const PageAddr> wanted) NO_THREAD_SAFETY_ANALYSIS
+// Pages that cannot be read are left to those who need them. False: there was nothing to read.
+static bool readAhead(std::span<const PageAddr> wanted) NO_THREAD_SAFETY_ANALYSIS
 {
     std::array<bufDesc*, lvmMaxBatch> descs;
     std::array<lvmPage, lvmMaxBatch> pages;
@@ -42,7 +47,7 @@ static void readAhead(std::span<const PageAddr> wanted) NO_THREAD_SAFETY_ANALYSI
         descs[count] = desc;
         pages[count++] = {page, desc->frame};
     }
-    if (count == 0) return;
+    if (count == 0) return false;
     TRACE(BUF, "Reading %zu pages ahead, from page %u on\n", count, pages[0].page);
     (void)POINT("buf.prefetch");
     lvmReadAhead(lvDb, {pages.data(), count});
@@ -52,28 +57,44 @@ static void readAhead(std::span<const PageAddr> wanted) NO_THREAD_SAFETY_ANALYSI
         descs[i]->latch.release();
     }
     BUFV->reads += count;
+    return true;
 }
 
+// What the disk gives in one piece. The rest is for the next thread: scattered pages come many times faster when the
+// disk is asked for several at once.
 static std::size_t takePages(std::span<PageAddr> taken) REQUIRES(prefetch.mutex)
 {
-    const std::size_t count = std::min(taken.size(), prefetch.pages.size());
-    const auto end = prefetch.pages.begin() + static_cast<std::ptrdiff_t>(count);
-    std::copy(prefetch.pages.begin(), end, taken.begin());
-    prefetch.pages.erase(prefetch.pages.begin(), end);
+    std::size_t count = 0;
+    const auto follows = [&](PageAddr page) { return page == taken[count - 1] + 1 || page + 1 == taken[count - 1]; };
+    while (count < taken.size() && !prefetch.pages.empty() && (count == 0 || follows(prefetch.pages.front()))) {
+        taken[count++] = prefetch.pages.front();
+        prefetch.pages.pop_front();
+    }
+    if (!prefetch.pages.empty()) prefetch.wanted.signal();
     return count;
 }
 
 static int prefetchThread()
 {
+    static constexpr std::uint64_t soonNs = 5'000'000; // no arm had to move
     std::array<PageAddr, lvmMaxBatch> taken;
     const Locked lock(prefetch.mutex);
     while (!prefetch.ends) {
-        if (const std::size_t count = takePages(taken)) {
-            const Unlocked unlocked(prefetch.mutex);
-            readAhead({taken.data(), count});
-        } else {
+        if (prefetch.pages.empty() || prefetch.reading >= prefetch.most) {
             prefetch.wanted.wait(prefetch.mutex);
+            continue;
         }
+        const std::size_t count = takePages(taken);
+        const std::uint64_t begin = clockMonotonicNs();
+        bool isRead;
+        prefetch.reading++;
+        {
+            const Unlocked unlocked(prefetch.mutex);
+            isRead = readAhead({taken.data(), count});
+        }
+        prefetch.reading--;
+        const int change = !isRead ? 0 : clockMonotonicNs() - begin < soonNs ? 1 : -1;
+        prefetch.most = std::clamp(prefetch.most + change, 1, readers);
     }
     return 0;
 }
@@ -82,12 +103,11 @@ void bufPrefetch(std::span<const PageAddr> pages)
 {
     const Locked lock(prefetch.mutex);
     prefetch.pages.insert(prefetch.pages.end(), pages.begin(), pages.end());
-    pages.size() > lvmMaxBatch ? prefetch.wanted.broadcast() : prefetch.wanted.signal();
+    prefetch.wanted.signal();
 }
 
 int bufStartPrefetch()
 {
-    static constexpr int readers = 4;
     {
         const Locked lock(prefetch.mutex);
         prefetch.ends = false;

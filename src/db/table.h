@@ -184,13 +184,16 @@ public:
     {
         if (handle) rc = tbSearchBounds(*handle, bounds);
     }
+    // Said before the first row: the other fields stay as they are declared.
+    void readOnly(std::uint64_t fields) { fetched.wanted = fields; }
 
 private:
     bool read()
     {
         rc = backwards ? tbFetchPrev(*handle, fetched) : tbFetchNext(*handle, fetched);
         if (rc == tbOk)
-            for (std::size_t i = 0; i < columns.size(); i++) columns[i].set(row, fetched[i]);
+            for (std::size_t i = 0; i < columns.size(); i++)
+                if (fetched.wanted >> i & 1) columns[i].set(row, fetched[i]);
         const bool found = rc == tbOk;
         if (rc == tbNotFound) rc = tbOk; // the end
         return found;
@@ -238,6 +241,11 @@ public:
         for (std::size_t i = 0; i < columns.size(); i++)
             if (columns[i].is(field)) return static_cast<int>(i);
         return -1; // refused by the table
+    }
+
+    template <typename... Field> std::uint64_t bitsOf(Field Row::*... fields) const // for a scan that reads only these
+    {
+        return ((std::uint64_t{1} << columnOf(fields)) | ...);
     }
 
     // These hold passwords or keys: see tbHideColumn. For the file that declares the table.

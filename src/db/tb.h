@@ -53,6 +53,8 @@ public:
     const tbColValue& operator[](std::size_t column) const { return columns[column]; }
     operator tbColumns() const { return columns; }
 
+    std::uint64_t wanted = tbAllColumns; // a bit for each column; the others can come as null
+
     std::vector<tbColValue> columns; // for whoever fetches
     std::vector<char> texts;
 };

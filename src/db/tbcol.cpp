@@ -223,15 +223,19 @@ static bool decodeColumn(const Column& column, std::span<char>& room, tbColValue
     return true;
 }
 
-int tbDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, std::span<char> texts)
+int tbDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, std::span<char> texts,
+                 std::uint64_t wanted)
 {
     std::span<char> room = texts;
     for (tbColValue& column : columns) {
+        column = nullptr;
+        if (!wanted) continue;
         const Column next = firstColumn(in);
-        if (!decodeColumn(next, room, column)) return -1;
+        if (wanted & 1 ? !decodeColumn(next, room, column) : next.kind == Kind::damaged) return -1;
+        wanted >>= 1;
         in = in.subspan(next.size);
     }
-    return in.empty() ? static_cast<int>(texts.size() - room.size()) : -1;
+    return !wanted || in.empty() ? static_cast<int>(texts.size() - room.size()) : -1;
 }
 
 // In the network encoding a column is the byte of its type and its value, the highest byte first.

@@ -87,8 +87,11 @@ inline constexpr std::size_t tbMaxTextBytes = 1950; // of all texts of a row: th
 [[nodiscard]] int tbNetEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
 
 // The decoders copy the texts and give the number of bytes that these take, or -1 when the input is damaged, holds more
-// columns, or texts for which there is no room. Columns that are missing at the end become null.
-[[nodiscard]] int tbDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, std::span<char> texts);
+// columns, or texts for which there is no room. Columns that are missing at the end become null, and so do those that
+// are not wanted: there is a bit for each.
+inline constexpr std::uint64_t tbAllColumns = UINT64_MAX;
+[[nodiscard]] int tbDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, std::span<char> texts,
+                               std::uint64_t wanted = tbAllColumns);
 [[nodiscard]] int tbNetDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, std::span<char> texts);
 
 // All that follows works on the compact encoding.

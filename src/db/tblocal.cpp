@@ -26,7 +26,7 @@ static TbRc decode(const TbRow& encoded, int columns, tbRow& row)
 {
     row.columns.resize(static_cast<std::size_t>(columns));
     row.texts.resize(encoded.bytes.size());
-    if (tbDecodeCols(encoded.bytes, row.columns, row.texts) >= 0) return tbOk;
+    if (tbDecodeCols(encoded.bytes, row.columns, row.texts, row.wanted) >= 0) return tbOk;
     outDiagf(HERE, "A row of %zu bytes is damaged.", encoded.bytes.size());
     return tbNotAvailable;
 }

@@ -6,6 +6,7 @@
 #include "inventory/imlongtext.h"
 
 static constexpr std::size_t highColumn = 4;
+static constexpr std::uint64_t theHigh = 1 << highColumn, wholeKey = 0xFF; // bits of columns
 
 static bool hasLongHigh(tbColumns bound) { return bound.size() > highColumn && imIsLongName(bound[highColumn].text()); }
 
@@ -32,7 +33,9 @@ ImRc ImBackupRows::open(tmTxnDesc* reader, const tbBounds& bounds)
     rows.emplace(backupObjects.scanBetween(*table.get(), rc, ofTable, backwards));
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
     last = Source::both;
-    return openNames(bounds);
+    const ImRc failed = openNames(bounds);
+    rows->readOnly(fields | (names ? wholeKey : theHigh)); // both streams are compared by their keys
+    return failed;
 }
 
 static bool isOneShortName(const tbBounds& bounds)

@@ -8,7 +8,11 @@
 class ImBackupRows
 {
 public:
-    explicit ImBackupRows(bool backwards = false) : backwards(backwards) {}
+    // Whoever needs only certain fields gets others as they are declared.
+    explicit ImBackupRows(bool backwards = false, std::uint64_t fields = tbAllColumns)
+        : backwards(backwards), fields(fields)
+    {
+    }
     ImBackupRows(const ImBackupRows&) = delete;
     ImBackupRows& operator=(const ImBackupRows&) = delete;
 
@@ -28,6 +32,7 @@ private:
     [[nodiscard]] ImRc readNames();
 
     const bool backwards;
+    const std::uint64_t fields;
     tmTxnDesc* txn = nullptr;
     int rc = tbOk;
     tbScan table;

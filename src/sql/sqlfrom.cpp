@@ -94,25 +94,41 @@ SqlJoin::Answer SqlJoin::find(const std::vector<SqlNode*>& nodes, std::uint64_t&
 
 // ---- Kept rows -----------------------------------------------------------------------------------------------------
 
-bool SqlJoin::keepRows(const SqlStep& step, Kept& kept)
+bool SqlJoin::beginToKeep(const SqlStep& step, Kept& kept)
 {
     kept.values.clear();
     for (std::size_t column = 0; column < step.scan->values.size(); column++)
         if (step.scan->isRead[column]) kept.values.push_back(&step.scan->values[column]);
     kept.row.assign(kept.values.begin(), kept.values.end());
-    if (!step.scan->open()) return false;
+    kept.isBegun = true;
+    return step.scan->open();
+}
+
+bool SqlJoin::keep(const SqlStep& step, Kept& kept, std::uint64_t hash)
+{
+    if (!step.ownValues.empty()) return kept.index.add(hash, kept.row);
+    if (!kept.isTooLarge && !kept.index.addToMemory(hash, kept.row)) {
+        kept.index.clear();
+        kept.isTooLarge = true;
+    }
+    return true;
+}
+
+SqlFetch SqlJoin::keepNext(const SqlStep& step, Kept& kept)
+{
     SqlFetch fetched;
     while ((fetched = step.scan->next()) == SqlFetch::row) {
-        if (run.isCancelled()) return false;
+        if (run.isCancelled()) return SqlFetch::failed;
         std::uint64_t hash;
         Answer answer = hold(step.keptFilters);
         if (answer == Answer::yes) answer = find(step.ownValues, hash);
-        if (answer == Answer::failed) return false;
-        if (answer == Answer::yes && !kept.index.add(hash, kept.row)) return false;
+        if (answer == Answer::yes) return keep(step, kept, hash) ? SqlFetch::row : SqlFetch::failed;
+        if (answer == Answer::failed) return SqlFetch::failed;
     }
+    if (kept.isTooLarge) return fetched;
     step.scan->close();
     kept.isFilled = true;
-    return fetched == SqlFetch::end;
+    return fetched;
 }
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
@@ -122,7 +138,11 @@ bool SqlJoin::begin(std::size_t number)
     const SqlStep& step = plan.steps[number];
     if (!step.isKept) return step.scan->open();
     Kept& kept = *keptRows[number];
-    if (!kept.isFilled && !keepRows(step, kept)) return false;
+    if (kept.isTooLarge) return step.scan->open();
+    if (!kept.isBegun && !beginToKeep(step, kept)) return false;
+    while (!kept.isFilled && !step.ownValues.empty())
+        if (keepNext(step, kept) == SqlFetch::failed) return false;
+    kept.isPassed = false;
     std::uint64_t hash;
     const Answer answer = find(step.sameAs, hash);
     kept.isEmpty = answer == Answer::no;
@@ -136,7 +156,9 @@ SqlFetch SqlJoin::fetch(std::size_t number)
     Kept& kept = *keptRows[number];
     if (kept.isEmpty) return SqlFetch::end;
     const SqlValue* row;
-    const SqlFetch fetched = kept.index.next(row);
+    const SqlFetch fetched = kept.isPassed ? SqlFetch::end : kept.index.next(row);
+    kept.isPassed = fetched == SqlFetch::end;
+    if (kept.isPassed && !kept.isFilled) return keepNext(step, kept);
     if (fetched == SqlFetch::row)
         for (SqlValue* const value : kept.values) value->refer(*row++);
     return fetched;
@@ -177,7 +199,7 @@ void SqlJoin::close()
     for (const std::unique_ptr<SqlTableScan>& scan : scans) scan->close();
     for (const std::unique_ptr<Kept>& kept : keptRows) {
         kept->index.clear();
-        kept->isFilled = false;
+        kept->isBegun = kept->isFilled = kept->isTooLarge = false;
     }
     for (const SqlNodePtr& condition : conditions) condition->reset();
 }

@@ -13,7 +13,8 @@ struct SqlStep {
     std::vector<SqlNode*> filters; // what is known once this table has a row, the cheapest first
 
     // The table is read once, and its rows are kept under the values that others ask for; else it is scanned anew for
-    // each row of the steps before.
+    // each row of the steps before. Where nobody asks for values, it is read only as far as somebody wants its rows,
+    // and kept only while there is memory for them.
     bool isKept = false;
     std::vector<SqlNode*> keptFilters;       // of this table alone
     std::vector<SqlNode*> ownValues, sameAs; // of a kept row, and of the rows before it
@@ -44,15 +45,19 @@ private:
         SqlRowIndex index;
         std::vector<SqlValue*> values;    // those that somebody reads
         std::vector<const SqlValue*> row; // the same
-        bool isFilled = false;
-        bool isEmpty = false; // a value that is asked for is null
+        bool isBegun = false, isFilled = false;
+        bool isTooLarge = false; // to be kept: the table is read again each time
+        bool isPassed = false;   // its rows are, and the next one comes from the table
+        bool isEmpty = false;    // a value that is asked for is null
     };
     enum class Answer { yes, no, failed };
 
     void noteOrder();
     Answer hold(const std::vector<SqlNode*>& nodes);
     Answer find(const std::vector<SqlNode*>& nodes, std::uint64_t& hash); // no: one of them is null
-    bool keepRows(const SqlStep& step, Kept& kept);
+    bool beginToKeep(const SqlStep& step, Kept& kept);
+    bool keep(const SqlStep& step, Kept& kept, std::uint64_t hash);
+    SqlFetch keepNext(const SqlStep& step, Kept& kept); // the table's next row that can be wanted
     bool begin(std::size_t number);
     SqlFetch fetch(std::size_t number);
 

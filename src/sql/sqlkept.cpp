@@ -293,16 +293,23 @@ bool SqlRowIndex::hasRoom()
     return true;
 }
 
-bool SqlRowIndex::add(std::uint64_t hash, SqlRowView row)
+bool SqlRowIndex::addToMemory(std::uint64_t hash, SqlRowView row)
 {
-    columns = row.size();
-    const SqlValue* const kept = !spilled && hasRoom() ? memory.keep(row) : nullptr;
-    if (!spilled && !kept && !spill()) return false;
+    const SqlValue* const kept = hasRoom() ? memory.keep(row) : nullptr;
+    if (!kept) return false;
     count++;
-    if (spilled) return spilled->add(hash, row);
     entries.push_back({hash, kept, 0});
     link(static_cast<std::uint32_t>(entries.size()));
     return true;
+}
+
+bool SqlRowIndex::add(std::uint64_t hash, SqlRowView row)
+{
+    columns = row.size();
+    if (!spilled && addToMemory(hash, row)) return true;
+    if (!spilled && !spill()) return false;
+    count++;
+    return spilled->add(hash, row);
 }
 
 bool SqlRowIndex::spill()

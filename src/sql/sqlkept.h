@@ -114,6 +114,7 @@ public:
     ~SqlRowIndex();
 
     [[nodiscard]] bool add(std::uint64_t hash, SqlRowView row);
+    [[nodiscard]] bool addToMemory(std::uint64_t hash, SqlRowView row); // false: there is no room
     [[nodiscard]] bool find(std::uint64_t hash);
     SqlFetch next(const SqlValue*& row); // of those with the hash, in the order in which they were added
     bool isEmpty() const { return count == 0; }

@@ -255,10 +255,12 @@ double Planner::rowsWithin(std::size_t table, const KeyBounds& bounds) const
 Cost Planner::cost(std::size_t table, Tables known, double outerRows) const
 {
     const KeyBounds bounds = keyBounds(table, known);
-    const std::size_t soughtColumns = std::min(bounds.size(), scans[table]->table->seekColumns);
-    const double within = rowsWithin(table, bounds);
-    const double sought = rowsWithin(table, {bounds.begin(), bounds.begin() + soughtColumns});
-    const double once = rowsWithin(table, keyBounds(table, 0));
+    const KeyBounds ownBounds = keyBounds(table, 0);
+    const auto soughtBy = [&](const KeyBounds& its) {
+        const std::size_t columns = std::min(its.size(), scans[table]->table->seekColumns);
+        return rowsWithin(table, {its.begin(), its.begin() + columns});
+    };
+    const double within = rowsWithin(table, bounds), once = rowsWithin(table, ownBounds), sought = soughtBy(bounds);
     double matching = within;
     for (const Comparison& comparison : comparisons) {
         if (comparison.table != table || (comparison.needs & ~known)) continue;
@@ -267,9 +269,11 @@ Cost Planner::cost(std::size_t table, Tables known, double outerRows) const
         });
         if (!isCounted) matching *= isEqual(&comparison) ? ofEqual : ofRange;
     }
+    // A kept row costs a tenth of one that is read, which counts where each scan would read the same rows again.
     static constexpr double search = 10, keep = 2;
+    const double again = sought < soughtBy(ownBounds) ? 1 : 0.1;
     const double scanned = outerRows * (search + sought);
-    const double kept = once * keep + outerRows * (1 + matching);
+    const double kept = once * keep + outerRows * (1 + matching * again);
     const bool isKept = outerRows > 1 && kept < scanned;
     return {isKept ? kept : scanned, std::max(outerRows * matching, 1.0), isKept};
 }

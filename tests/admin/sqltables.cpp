@@ -301,6 +301,13 @@ TEST_F(SqlTables, GiveAllTheirRows)
             EXPECT_GE(order, table->isUnique ? 1 : 0);
             before = &row;
         }
+        // A column that comes alone is the same. Small tables show what changes all the time.
+        for (std::size_t i = 0; table->sizeClass == 2 && i < table->columns.size(); i++) {
+            const Answer one = ask("SELECT \"" + table->columns[i].name + "\" FROM " + name);
+            ASSERT_EQ(one.rows.size(), all.rows.size()) << table->columns[i].name;
+            for (std::size_t row = 0; row < one.rows.size(); row++)
+                EXPECT_EQ(sqlOrder(one.rows[row][0], all.rows[row][i]), 0) << table->columns[i].name;
+        }
         if (table->key.empty()) continue;
 
         // What the key finds is what all conditions find that cannot use it.

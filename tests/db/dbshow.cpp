@@ -15,6 +15,7 @@
 #include "output/stream.h"
 #include "platform/pointcontrol.h"
 #include "support/engine.h"
+#include "support/server.h"
 
 namespace
 {
@@ -342,7 +343,8 @@ TEST(TablePrefetch, ALongScanFindsItsNextLeavesInThePool)
         while (position.leaf != leaf(4))
             ASSERT_EQ(step > 0 ? tbTreeNext(table, position, row) : tbTreePrev(table, position, row), treeOk);
         ASSERT_TRUE(pointAwait("buf.prefetch"));
-        for (int i = 5; i < 5 + tbPrefetchLeaves; i++) EXPECT_TRUE(bufIsInPool(leaf(i))) << i;
+        for (int i = 5; i < 5 + tbPrefetchLeaves; i++)
+            EXPECT_TRUE(untilTrue([&] { return bufIsInPool(leaf(i)); })) << i;
         EXPECT_FALSE(bufIsInPool(leaf(5 + tbPrefetchLeaves)));
     }
     pointsForget();

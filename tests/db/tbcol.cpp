@@ -147,6 +147,11 @@ TEST(ColumnValues, RandomRowsComeBackAndKeepTheirOrder)
         for (std::size_t column = 0; column < columns; column++)
             if (!std::isnan(a[column].real())) expectSame(decoded[column], a[column]);
         EXPECT_EQ(tbDecodeCols(left, std::span(decoded).first(columns - 1), texts), -1);
+        const std::uint64_t wanted = random() % 64;
+        ASSERT_GE(tbDecodeCols(left, decoded, texts, wanted), 0);
+        for (std::size_t column = 0; column < columns; column++)
+            if (!std::isnan(a[column].real()))
+                expectSame(decoded[column], wanted >> column & 1 ? a[column] : tbColValue());
         EXPECT_EQ(tbCheckEncodedRow(left), columns);
         EXPECT_EQ(tbEncodedLen(left, static_cast<int>(columns)), left.size());
     }

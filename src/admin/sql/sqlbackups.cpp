@@ -106,6 +106,7 @@ public:
         found = &row;
         return sqlOk;
     }
+    void readOnly(std::uint64_t wanted) override { fields = wanted; }
 
 private:
     struct Range {
@@ -127,7 +128,7 @@ private:
             if (const int rc = plan(*node)) return rc;
         }
         const Range& range = ranges[at++];
-        if (!rows || row.fs != range.fs) rows.emplace();
+        if (!rows || row.fs != range.fs) rows.emplace(false, fields);
         row.fs = range.fs;
         row.type = range.type.ordinal;
         std::vector<tbColValue> low{nodeId, range.fs->id, tbfield::get(range.state), tbfield::get(range.type.type)};
@@ -200,6 +201,7 @@ private:
     std::optional<std::string> lowHigh, highHigh;
     std::vector<Range> ranges;
     std::size_t at = 0; // the next one of them
+    std::uint64_t fields = tbAllColumns;
     std::optional<ImBackupRows> rows;
     BackupRow row;
 };
@@ -223,21 +225,23 @@ int sqlDeclareBackups(SqlDb& db)
 {
     using B = const BackupRow&;
     constexpr int highName = 5;
+    const auto reads = [](auto... fields) { return backupObjects.bitsOf(fields...); };
     static const SqlRecords<BackupRow> backups{
         "BACKUPS",
         [](tmTxnDesc* txn) { return std::make_unique<BackupReader>(txn); },
-        {{"NODE_NAME", &BackupRow::nodeName},
-         {"FILESPACE_NAME", [](B row) { return row.fs->name; }},
-         {"FILESPACE_ID", [](B row) { return row.fs->id; }},
-         {"STATE", [](B row) { return SqlOrdinal{stateOrdinal(row.backup->state)}; }},
-         {"TYPE", [](B row) { return SqlOrdinal{row.type}; }},
-         {"HL_NAME", shownHigh},
-         {"LL_NAME", [](B row) { return outDisplayName(row.backup->low); }},
-         {"OBJECT_ID", [](B row) { return row.backup->id; }},
-         {"BACKUP_DATE", [](B row) { return row.backup->inserted; }},
-         {"DEACTIVATE_DATE", [](B row) { return row.backup->deactivated; }},
-         {"OWNER", [](B row) { return row.backup->owner; }},
-         {"CLASS_NAME", [](B row) { return (*row.classes)[row.backup->managementClass]; }}},
+        {{"NODE_NAME", &BackupRow::nodeName, 0},
+         {"FILESPACE_NAME", [](B row) { return row.fs->name; }, 0},
+         {"FILESPACE_ID", [](B row) { return row.fs->id; }, 0},
+         {"STATE", [](B row) { return SqlOrdinal{stateOrdinal(row.backup->state)}; }, reads(&BackupObject::state)},
+         {"TYPE", [](B row) { return SqlOrdinal{row.type}; }, 0},
+         {"HL_NAME", shownHigh, reads(&BackupObject::high)},
+         {"LL_NAME", [](B row) { return outDisplayName(row.backup->low); }, reads(&BackupObject::low)},
+         {"OBJECT_ID", [](B row) { return row.backup->id; }, reads(&BackupObject::id)},
+         {"BACKUP_DATE", [](B row) { return row.backup->inserted; }, reads(&BackupObject::inserted)},
+         {"DEACTIVATE_DATE", [](B row) { return row.backup->deactivated; }, reads(&BackupObject::deactivated)},
+         {"OWNER", [](B row) { return row.backup->owner; }, reads(&BackupObject::owner)},
+         {"CLASS_NAME", [](B row) { return (*row.classes)[row.backup->managementClass]; },
+          reads(&BackupObject::managementClass)}},
         highName};
     return sqlDeclareAll(db, backups);
 }
