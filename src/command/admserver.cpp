@@ -23,14 +23,21 @@ static std::map<std::string, std::string, std::less<>> agentKeys GUARDED_BY(agen
 
 static bool hasAgentKey(std::string_view server) { return isStorageAgent() && server != options.agentServerName.get(); }
 
-static void takeAgentKey(ServerDefinition& definition)
+// ---- Looking up ----------------------------------------------------------------------------------------------------
+
+void admReadServerKeys(ServerDefinition& definition)
 {
+    if (const auto server = serverDirectory.find(definition.name)) {
+        definition.key = server->key;
+        definition.nodeKey = server->info.nodeKey;
+        definition.keyReset = (server->info.resets & resetServerKey) != 0;
+        definition.nodeKeyReset = (server->info.resets & resetNodeKey) != 0;
+    }
+    if (!hasAgentKey(definition.name)) return;
     const Locked lock(agentKeysMutex);
     definition.key = agentKeys[definition.name];
     definition.keyReset = definition.key.empty();
 }
-
-// ---- Looking up ----------------------------------------------------------------------------------------------------
 
 static void describe(const ServerEntry& server, ServerDefinition& definition)
 {
@@ -39,10 +46,6 @@ static void describe(const ServerEntry& server, ServerDefinition& definition)
     definition.highAddress = server.highAddress;
     definition.lowAddress = server.lowAddress;
     definition.nodeName = server.info.nodeName;
-    definition.key = server.key;
-    definition.nodeKey = server.info.nodeKey;
-    definition.keyReset = (server.info.resets & resetServerKey) != 0;
-    definition.nodeKeyReset = (server.info.resets & resetNodeKey) != 0;
     definition.graceDays = server.info.graceDays.value_or(ServerDefinition().graceDays);
     definition.isLocked = server.info.isLocked;
     definition.definedBy = server.definedBy;
@@ -61,7 +64,7 @@ AdmAnswer admLookupServer(std::string_view name, ServerDefinition& definition)
     const StoredPassword nodePassword{server->info.nodePassword, server->info.cipher};
     if (const AdmAnswer answer = AdmDecryptPassword(nodePassword, seed, definition.nodePassword)) return answer;
     describe(*server, definition);
-    if (hasAgentKey(name)) takeAgentKey(definition);
+    admReadServerKeys(definition);
     serverDirectory.addUse(name);
     return admOk;
 }

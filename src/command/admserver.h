@@ -28,6 +28,7 @@ struct ServerDefinition {
 // admNoServer, admNodeLocked, ...; counts a use until admReleaseServer.
 [[nodiscard]] AdmAnswer admLookupServer(std::string_view name, ServerDefinition& server);
 void admReleaseServer(std::string_view name);
+void admReadServerKeys(ServerDefinition& server); // again: the partner can have given a new one since
 // That of this storage agent, which has its definition from files, and no row for it.
 bool admIsAgentsServer(std::string_view name);
 

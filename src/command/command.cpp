@@ -27,6 +27,7 @@
 #include "messages/start.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
+#include "output/streamerror.h"
 #include "process/scheduled.h"
 
 static constexpr AdmCommandRow ownCommands[] = {
@@ -267,7 +268,10 @@ static AdmRc run(admCmdDesc& cmd, const Command& command)
     if (command.info)
         if (const AdmRc rc = checkCommand(cmd, *command.info, command.row)) return rc;
     if (command.info && isForwarded(*command.info)) return admRoute(cmd, options.agentServerName.get());
-    return command.row->handler(cmd);
+    const AdmRc rc = command.row->handler(cmd);
+    const bool isForRemoval = cmd.name.starts_with("DELETE ") || cmd.name.starts_with("REMOVE ");
+    if (rc == RC_NOTFOUND && isForRemoval && cmd.out) (void)outTakeError(*cmd.out); // it is gone, as was wanted
+    return rc;
 }
 
 // While nobody has confirmed a date that looks wrong, nothing may be changed that could depend on it.

@@ -22,6 +22,7 @@ struct ServerMessage {
     ThreadContext context;
     bool forOperators = false; // consoles in mount mode show it too
     bool isEvent = false;      // event receivers get it too
+    bool isShown = false;      // at the console, as the output of a command
 };
 
 ServerMessage outMakeMessage(std::uint16_t number, std::initializer_list<Insert> inserts);

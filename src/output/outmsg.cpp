@@ -62,7 +62,7 @@ static ReceiverSet receiversOf(const ServerMessage& message)
 static void handOn(const ServerMessage& message)
 {
     const ReceiverSet receivers = receiversOf(message);
-    if (receivers & 1 << receiverConsole) consoleShow(message);
+    if (receivers & 1 << receiverConsole && !message.isShown) consoleShow(message);
     outCatchMessage(message, receivers);
     if (!message.isEvent) return;
     Event event;
@@ -202,11 +202,12 @@ static void report(std::uint16_t number)
 
 // The ways to say something.
 
-static void issue(std::uint16_t number, std::initializer_list<Insert> inserts, bool forOperators)
+static void issue(std::uint16_t number, std::initializer_list<Insert> inserts, bool forOperators, bool isShown = false)
 {
     try {
         ServerMessage message = outMakeMessage(number, inserts);
         message.forOperators = forOperators;
+        message.isShown = isShown;
         message.isEvent = !isMessenger; // an event receiver's own trouble would come back to it
         say(std::move(message));
         if (reports[number]) [[unlikely]]
@@ -226,6 +227,12 @@ void outPutText(outStreamDesc* stream, std::uint16_t number, std::initializer_li
     if (!stream) return say(std::move(message));
     if (message.severity == 'E' || message.severity == 'S') outNoteError(*stream);
     outWriteText(stream, message.text);
+}
+
+void outPutTextLog(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
+{
+    if (stream) outPutText(stream, number, inserts);
+    issue(number, inserts, false, stream && outIsReadAtConsole(*stream));
 }
 
 void outPutConfirm(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)

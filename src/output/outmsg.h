@@ -14,6 +14,7 @@ class outStreamDesc;
 void outPutMsg(std::uint16_t number, std::initializer_list<Insert> inserts);      // console, log, event receivers
 void outPutMountMsg(std::uint16_t number, std::initializer_list<Insert> inserts); // and consoles in mount mode
 void outPutText(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
+void outPutTextLog(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
 void outPutConfirm(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
 std::string outComposeMsg(std::uint16_t number, std::initializer_list<Insert> inserts); // the text without identifier
 
@@ -36,12 +37,11 @@ void outTextf(outStreamDesc* stream, Message<I...> message, const std::type_iden
     outPutText(stream, message.number, {inserts...});
 }
 
-// To the stream, if there is one, and to the server's log.
+// To the stream, if there is one, and to the server's log; at the console it is shown once.
 template <typename... I>
 void outTextLogf(outStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
-    if (stream) outPutText(stream, message.number, {inserts...});
-    outPutMsg(message.number, {inserts...});
+    outPutTextLog(stream, message.number, {inserts...});
 }
 
 // A question that the session's person must confirm; the command then ends without doing its work.

@@ -296,6 +296,8 @@ void outCloseStream(const OutStream& stream)
 
 void outCancelStream(outStreamDesc& stream) { stream.cancel(); }
 
+bool outIsReadAtConsole(const outStreamDesc& stream) { return stream.catches & readAtConsole; }
+
 bool outStreamIsCancelled(const outStreamDesc& stream) { return stream.isCancelled(); }
 
 void outNoteError(outStreamDesc& stream) { stream.hasError = true; }
@@ -422,7 +424,8 @@ StreamWriter::~StreamWriter()
 
 static OutStream openFor(outStreamDesc& stream)
 {
-    return enter(std::make_shared<outStreamDesc>(stream.language, catchNothing, StreamType::command, &stream));
+    return enter(
+        std::make_shared<outStreamDesc>(stream.language, stream.catches & readAtConsole, StreamType::command, &stream));
 }
 
 OutputBlock::OutputBlock(outStreamDesc* stream) : stream(stream), gathered(stream ? openFor(*stream) : nullptr) {}

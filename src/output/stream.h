@@ -15,6 +15,7 @@
 
 enum CatchOptions : unsigned { // which of the server's own messages a stream receives besides what is written to it
     catchNothing = 0,
+    readAtConsole = 0x01,   // none: its reader is the server's console, which shows them anyway
     catchConsole = 0x80,    // the server's default output
     catchPeerEvents = 0x10, // events of clients and of other servers
     catchMounts = 0x20,     // requests to operators
@@ -44,6 +45,7 @@ OutStream outOpenStream(std::string_view language, unsigned catchOptions, Stream
 void outCloseStream(const OutStream& stream);
 void outCancelStream(outStreamDesc& stream); // reader and writers wake; what is written later is dropped
 bool outStreamIsCancelled(const outStreamDesc& stream);
+bool outIsReadAtConsole(const outStreamDesc& stream);
 
 // Takes exactly the bytes asked for, waiting until they are there. 0, or 5 when the stream is cancelled.
 [[nodiscard]] int outReadStream(outStreamDesc& stream, std::span<std::byte> buffer);

@@ -78,6 +78,15 @@ void ScheduleAudit::checkSettings()
 
 // ---- Schedules -----------------------------------------------------------------------------------------------------
 
+static bool correctSets(Schedule& row)
+{
+    if (!row.isEnhanced() || !(csCountsTwice(row) || csLacksEndOfMonth(row) || csNeverComes(row))) return false;
+    row.months = row.daysOfWeek = csAnyOf(2);
+    row.daysOfMonth = csAnyOf(8);
+    row.weeksOfMonth = csAnyOf(1);
+    return true;
+}
+
 static bool correctTimes(Schedule& row)
 {
     using enum TimeUnit;
@@ -87,6 +96,7 @@ static bool correctTimes(Schedule& row)
                              row.dayOfWeek <= csSaturday || isWithin(row.dayOfWeek, csAnyDay, csWeekend) ||
                                  (row.dayOfWeek == csDaysBySets && hasSets),
                              std::uint32_t{csAnyDay});
+    isChanged |= correctSets(row);
     const bool hasWindow = row.durationUnits <= days || (row.durationUnits == indefinite && !row.isEnhanced());
     const bool hasPeriod = row.isEnhanced() || row.periodUnits == once ||
                            (row.periodUnits <= years && row.periodUnits != minutes && hasWindow && csFitsPeriod(row));

@@ -29,6 +29,7 @@
 #include "schedule/csprompter.h"
 #include "schedule/cssettings.h"
 #include "schedule/cswindow.h"
+#include "session/session.h"
 #include "session/smruncommand.h"
 
 static pkMutex mutex("csManager");
@@ -531,10 +532,17 @@ int csStartManager()
     return csBeginThread("CsScheduleManagerThread", CsScheduleManagerThread) ? 0 : -1;
 }
 
+// A command may wait for another server, and a script go on with the next one.
 void csHalt()
 {
+    static constexpr std::uint64_t momentNs = 1'000'000'000;
     const Locked locked(mutex);
     halts = true;
     changes.broadcast();
-    while (threads) changes.wait(mutex);
+    for (std::uint64_t limitNs = clockMonotonicNs() + momentNs; threads;) {
+        if (changes.waitUntil(mutex, limitNs)) continue;
+        limitNs += momentNs;
+        const Unlocked unlocked(mutex);
+        smAbortAll();
+    }
 }

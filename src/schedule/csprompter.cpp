@@ -180,8 +180,10 @@ static void CsSchedulePrompter()
 {
     std::uint64_t lastChange = 0;
     Date next;
-    do next = csGetSettings().mode == SchedulingMode::polling ? foreverDate : callDueNodes();
-    while (csWaitUntil(next, lastChange));
+    do {
+        const CsPace pace;
+        next = csGetSettings().mode == SchedulingMode::polling ? foreverDate : callDueNodes();
+    } while (csWaitUntil(next, lastChange));
 }
 
 int csStartPrompter() { return csBeginThread("CsSchedulePrompter", CsSchedulePrompter) ? 0 : -1; }

@@ -6,6 +6,13 @@ void csAdd(DaySet& set, unsigned bit) { set.at(bit / 8) = static_cast<char>(set.
 
 bool csAllowsAny(const DaySet& set) { return csHas(set, csAny) || set.find_first_not_of('\0') == DaySet::npos; }
 
+DaySet csAnyOf(std::size_t bytes)
+{
+    DaySet set(bytes, '\0');
+    csAdd(set, csAny);
+    return set;
+}
+
 const Table<Schedule> schedules{
     "Schedules", 2, {&Schedule::domain,        &Schedule::name,        &Schedule::description,  &Schedule::priority,
                      &Schedule::start,         &Schedule::dayOfWeek,   &Schedule::expiration,   &Schedule::duration,

@@ -50,6 +50,7 @@ inline constexpr unsigned csOnWeekdays = 1, csOnWeekends = 2, csSun = 3; // and 
 inline bool csHas(const DaySet& set, unsigned bit) { return bit / 8 < set.size() && set[bit / 8] & (0x80 >> bit % 8); }
 void csAdd(DaySet& set, unsigned bit); // which it has room for
 bool csAllowsAny(const DaySet& set);   // also an empty one
+DaySet csAnyOf(std::size_t bytes);
 
 struct Schedule {
     std::string domain{}, name{}; // the key

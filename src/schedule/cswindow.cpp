@@ -169,6 +169,23 @@ static Date CsFindEnhancedDate(const Schedule& schedule, Date date) // forever: 
     return foreverDate;
 }
 
+bool csCountsTwice(const Schedule& schedule)
+{
+    return !csAllowsAny(schedule.daysOfMonth) &&
+           (!csAllowsAny(schedule.weeksOfMonth) || !csAllowsAny(schedule.daysOfWeek));
+}
+
+bool csLacksEndOfMonth(const Schedule& schedule)
+{
+    DaySet first(1, '\0'), last(1, '\0');
+    csAdd(first, csFirstWeek);
+    csAdd(last, csLastWeek);
+    const bool isByKind = csHas(schedule.daysOfWeek, csOnWeekdays) || csHas(schedule.daysOfWeek, csOnWeekends);
+    return isByKind && schedule.weeksOfMonth != first && schedule.weeksOfMonth != last;
+}
+
+bool csNeverComes(const Schedule& schedule) { return CsFindEnhancedDate(schedule, LocalDate()).isForever(); }
+
 static ScheduleWindow CsComputeEnhancedExecution(const Schedule& schedule, Date now)
 {
     Date start = CsFindEnhancedDate(schedule, passElapsed(schedule, schedule.start, daySeconds, now));

@@ -9,6 +9,11 @@ std::uint32_t csDayOfWeek(Date date); // 0: Sunday
 
 bool csRunsSeveralTimesADay(const Schedule& schedule);
 bool csFitsPeriod(const Schedule& schedule); // of the classic style: a window must be over before the next one
+// Of the enhanced style, what its sets must not do: count days both in the month and in its weeks; name the weekdays or
+// the weekend without saying at which end of the month; name only days that never come.
+bool csCountsTwice(const Schedule& schedule);
+bool csLacksEndOfMonth(const Schedule& schedule);
+bool csNeverComes(const Schedule& schedule);
 
 struct ScheduleWindow {
     Date start{}, deadline{}; // forever: it never closes

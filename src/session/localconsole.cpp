@@ -19,7 +19,9 @@ static ThreadIndex sessionThread;
 CommandOutcome smRunConsoleCommand(std::string_view text, const std::shared_ptr<AdmSessionState>& session)
 {
     CommandOutcome outcome;
-    (void)smExecuteCommand({serverConsole, std::string(text), pkConsoleWidth(), psConsolePuts, session}, &outcome);
+    CommandRun run{serverConsole, std::string(text), pkConsoleWidth(), psConsolePuts, session};
+    run.isAtConsole = true;
+    (void)smExecuteCommand(run, &outcome);
     return outcome;
 }
 

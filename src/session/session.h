@@ -199,6 +199,7 @@ void smClearSessInTxn(SESSDESC& sess);
 // ---- The session manager -------------------------------------------------------------------------------------------
 
 int smInit(bool refuseSessions = false); // start step; refused are all but library clients
+void smAbortAll();                       // but pooled ones; others can begin meanwhile
 void smHalt();                           // ends all sessions and waits for their threads
 
 bool smRefusesSessions();

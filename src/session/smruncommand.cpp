@@ -80,7 +80,8 @@ static void giveStream(SESSDESC* peer, const OutStream& out)
 
 int smExecuteCommand(const CommandRun& run, CommandOutcome* outcome)
 {
-    const OutStream out = outOpenStream(options.language.get(), catchNothing, StreamType::command);
+    const OutStream out =
+        outOpenStream(options.language.get(), run.isAtConsole ? readAtConsole : catchNothing, StreamType::command);
     giveStream(run.peer, out);
     if (run.peer && smHasEnded(*run.peer)) outCancelStream(*out); // just before this
     CommandOutcome ended;

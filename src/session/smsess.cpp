@@ -53,14 +53,19 @@ int smInit(bool refuseSessions)
     return 0;
 }
 
+void smAbortAll()
+{
+    for (const Session& sess : smSessions())
+        if (!sess->isPooled) SmAbortSession(*sess, TermReason::cancelled);
+}
+
 void smHalt()
 {
     {
         const Locked locked(SMV->mutex);
         SMV->isHalting = true;
     }
-    for (const Session& sess : smSessions())
-        if (!sess->isPooled) SmAbortSession(*sess, TermReason::cancelled);
+    smAbortAll();
     const auto isPooled = [](const Session& sess) { return sess->isPooled.load(); };
     const Locked locked(SMV->mutex);
     while (!std::all_of(SMV->sessTable.begin(), SMV->sessTable.end(), isPooled)) SMV->changed.wait(SMV->mutex);

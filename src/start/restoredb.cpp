@@ -229,6 +229,16 @@ static bool check(Plan& plan, IcContent& content, logLsn& endLsn)
     return true;
 }
 
+// Nobody shall have to fetch a tape for that.
+static void tellSize(const Backup& backup)
+{
+    if (!findDevClass(backup.deviceClass)) return;
+    if (pvrFindDevClass(backup.deviceClass)->type != DeviceType::file || !fileExists(backup.volumes[0])) return;
+    Reading reading(backup);
+    if (reading.isOpen && reading.backup.readContent())
+        outMsgf(IC_RESTORE_REQUIRED_CAPACITY, reading.backup.content.databasePages / 256);
+}
+
 // ---- The volumes ---------------------------------------------------------------------------------------------------
 
 // A volume keeps a megabyte for itself.
@@ -522,7 +532,10 @@ static int restore(Wanted& wanted)
     if (!wanted.volumes.empty())
         for (const VolHistRow& entry : readHistory()) noteNumbers(entry, plan.newest);
     tell(plan);
-    if (wanted.isPreview) return 0;
+    if (wanted.isPreview) {
+        tellSize(plan.backups.back());
+        return 0;
+    }
     const Date state = TimeToDate(plan.backups.back().id.date);
     tellStart(wanted, state);
     if (!check(plan, content, endLsn)) return 1;

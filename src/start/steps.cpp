@@ -203,8 +203,7 @@ static void haltProcesses()
 {
     static constexpr std::uint32_t momentMs = 1000, patienceMs = 5 * 60 * 1000;
     if (procHalt(momentMs)) return;
-    for (const Session& sess : smSessions())
-        if (!sess->isPooled) SmAbortSession(*sess, TermReason::cancelled);
+    smAbortAll();
     if (procHalt(patienceMs)) return;
     outMsgf(SERVER_SEVERE_7851);
     (void)outFlush(momentMs);

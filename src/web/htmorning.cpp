@@ -1,9 +1,12 @@
 // The first page: what an administrator asks each morning, answered from the tables of the server.
 #include "command/queryright.h"
 #include "device/mms/mmsrequest.h"
+#include "device/pvrclass.h"
+#include "kernel/pkthread.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "platform/filesystem.h"
 #include "platform/mutex.h"
 #include "web/htpages.h"
 
@@ -12,8 +15,8 @@ namespace
 struct Source {
     const char* ofClass; // whose page tells more
     bool hasObjects;     // each has its own page; else they are looked for
-    const char* select;
-    HtView all{}; // how that page begins with them
+    const char* select;  // null: the directories of device classes
+    HtView all{};        // how that page begins with them
 };
 struct Question {
     Message<> title;
@@ -40,7 +43,8 @@ static const Question questions[] = {
        "SELECT STGPOOL_NAME,CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM STGPOOLS WHERE PCT_UTILIZED>=80"},
       {"DATABASE", false, "SELECT 'Database',CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM DB WHERE PCT_UTILIZED>=80"},
       {"RECOVERYLOG", false,
-       "SELECT 'Recovery log',CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM LOG WHERE PCT_UTILIZED>=80"}}},
+       "SELECT 'Recovery log',CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM LOG WHERE PCT_UTILIZED>=80"},
+      {"DEVCLASS", true, nullptr}}},
     {ID_WAITING,
      {{"VOLUME", false,
        "SELECT VOLUME_NAME,ACCESS,LOCATION FROM VOLUMES WHERE ACCESS IN ('UNAVAILABLE','DESTROYED') OR "
@@ -53,6 +57,12 @@ namespace
 struct Answer {
     std::vector<IdRow> rows{}; // the first ones
     int count = 0;
+    void add(const IdRow& row)
+    {
+        constexpr std::size_t mostRows = 10;
+        if (rows.size() < mostRows) rows.push_back(row);
+        count++;
+    }
 };
 using Answers = std::map<const Source*, Answer>;
 } // namespace
@@ -61,16 +71,58 @@ static pkMutex mutex{"&HTV->morning"};
 static std::shared_ptr<const Answers> kept GUARDED_BY(mutex);
 static std::uint64_t keptUntilNs GUARDED_BY(mutex) = 0;
 
+static pkCondition looked{"&HTV->looked"};
+static bool isLooking GUARDED_BY(mutex) = false;
+static Answer fullDirectories GUARDED_BY(mutex);
+
+namespace
+{
+struct Looking { // ends with its thread, however that ends
+    ~Looking()
+    {
+        const Locked locked(mutex);
+        isLooking = false;
+        looked.broadcast();
+    }
+};
+} // namespace
+
+static int lookAtDirectories()
+{
+    constexpr std::uint64_t nearlyFull = 80;
+    const Looking looking;
+    Answer found;
+    for (const DevClassPointer& devClass : pvrAllDevClasses())
+        for (const std::string& directory : devClass->directories) {
+            FileSystem system;
+            if (devClass->type != DeviceType::file || fileSystemOf(directory, system) || !system.totalBytes) continue;
+            const std::uint64_t used =
+                100 - std::min<std::uint64_t>(system.freeBytes / (system.totalBytes / 100 + 1), 100);
+            if (used >= nearlyFull) found.add({devClass->name, directory, std::to_string(used) + " %"});
+        }
+    const Locked locked(mutex);
+    fullDirectories = found;
+    return 0;
+}
+
+// A network share can hold up for ever who looks at it. So that is a thread, for which the page waits a moment only.
+static Answer askDirectories()
+{
+    constexpr std::uint32_t momentMs = 500;
+    const Locked locked(mutex);
+    if (!isLooking) isLooking = pkCreateThread("HtDirectories", lookAtDirectories) == 0;
+    if (isLooking) (void)looked.waitFor(mutex, momentMs);
+    return fullDirectories;
+}
+
 static Answer ask(tmTxnDesc* txn, const std::string& administrator, const Source& source)
 {
-    constexpr std::size_t mostRows = 10;
+    if (!source.select) return askDirectories();
     Answer answer;
-    const auto take = [&answer](const IdRow& row) {
-        if (answer.rows.size() < mostRows) answer.rows.push_back(row);
-        answer.count++;
+    (void)IdExecSQL(txn, administrator, source.select, [&answer](const IdRow& row) {
+        answer.add(row);
         return true;
-    };
-    (void)IdExecSQL(txn, administrator, source.select, take);
+    });
     return answer;
 }
 

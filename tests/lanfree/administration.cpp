@@ -3,6 +3,7 @@
 #include "command/admdirectory.h"
 #include "messages/command.h"
 #include "messages/lanfree.h"
+#include "session/signon/outbound.h"
 #include "support/adminclient.h"
 #include "support/agentpath.h"
 #include "support/program.h"
@@ -92,7 +93,9 @@ TEST_F(AgentAdministration, WaitsForAPath)
 {
     const auto annGetsIn = [this] { return TestClient(agent.connect()).enter({.name = "ANN"}, "anns"); };
     EXPECT_TRUE(annGetsIn());
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return naDeleteAllPaths(txn, {"SHARED", "DRIVE"}) ? admInternal : admOk; }),
+    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                  return naDeleteAllPaths(txn, {"SHARED", "DRIVE"}) ? admInternal : admOk;
+              }),
               admOk);
     EXPECT_FALSE(annGetsIn()); // it is no agent any more
 
@@ -101,6 +104,12 @@ TEST_F(AgentAdministration, WaitsForAPath)
     EXPECT_TRUE(run("JOE", "query status").says(AGENT_AWAITS_PATH));
     EXPECT_FALSE(TestClient(agent.connect()).enter(asAdmin("JOE"), "wrong"));
     EXPECT_FALSE(annGetsIn());
+    server.add(ServerDefinition{.name = "AGENT1", // anew, so that both have to agree on a key
+                                .highAddress = "127.0.0.1",
+                                .lowAddress = std::to_string(agent.port),
+                                .password = "MINE"});
     definePathFrom("AGENT1");
-    EXPECT_TRUE(annGetsIn()); // who comes first after that
+    ServerSession first; // after that
+    EXPECT_EQ(smServOpenSession({.server = "AGENT1", .mode = OpenMode::librarySharing}, first), servOk);
+    EXPECT_TRUE(annGetsIn());
 }

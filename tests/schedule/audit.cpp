@@ -43,6 +43,37 @@ protected:
 };
 } // namespace
 
+static DaySet setOf(std::size_t bytes, std::initializer_list<unsigned> bits)
+{
+    DaySet set(bytes, '\0');
+    for (const unsigned bit : bits) csAdd(set, bit);
+    return set;
+}
+
+static int insertSets(tmTxnDesc* txn, Schedule schedule) // three wrong ones beside two good ones
+{
+    schedule.period = 0;
+    schedule.periodUnits = TimeUnit::bySets;
+    schedule.dayOfWeek = csDaysBySets;
+    const DaySet february = setOf(2, {2}), weekdays = setOf(2, {csOnWeekdays}), monday = setOf(2, {csSun + 1});
+    const DaySet the30th = setOf(8, {csLastDay + 30}), theLast = setOf(8, {csLastDay});
+    int rc = tbOk;
+    const auto add = [&](const char* name, DaySet months, DaySet days, DaySet weeks, DaySet daysOfWeek) {
+        schedule.name = name;
+        schedule.months = months;
+        schedule.daysOfMonth = days;
+        schedule.weeksOfMonth = weeks;
+        schedule.daysOfWeek = daysOfWeek;
+        if (!rc) rc = schedules.insert(txn, schedule);
+    };
+    add("ENDOFWINTER", february, theLast, csAnyOf(1), csAnyOf(2));
+    add("FIRSTWORKDAY", csAnyOf(2), csAnyOf(8), setOf(1, {csFirstWeek}), weekdays);
+    add("NEVER", february, the30th, csAnyOf(1), csAnyOf(2));
+    add("COUNTEDTWICE", csAnyOf(2), theLast, csAnyOf(1), monday);
+    add("WHICHWORKDAY", csAnyOf(2), csAnyOf(8), setOf(1, {csFirstWeek, csLastWeek}), weekdays);
+    return rc;
+}
+
 TEST_F(ScheduleAuditTest, FindsAndCorrectsSchedules)
 {
     const Date now = LocalDate();
@@ -84,6 +115,7 @@ TEST_F(ScheduleAuditTest, FindsAndCorrectsSchedules)
                                longer.duration = 25;
                                return schedules.insert(txn, longer);
                            }},
+                          {"sets that do not fit", 3, [&](tmTxnDesc* txn) { return insertSets(txn, good); }},
                           {"an address of no node, and an event, which is no damage", 1,
                            [&](tmTxnDesc* txn) {
                                const int rc = scheduleEvents.insert(

@@ -135,7 +135,7 @@ TEST_F(RestoreDb, BringsTheServerBackOnAnEmptyMachine)
     std::string all;
     for (const std::string& name : names) all += (all.empty() ? "VOLUMENAMES=" : ",") + name;
     EXPECT_EQ(restore({"DEVCLASS=FILES", all, "PREVIEW=YES"}), 0) << told;
-    EXPECT_TRUE(says("KVQ4620I") && says(names.back()) && !says("KVQ4641I")) << told;
+    EXPECT_TRUE(says("KVQ4620I") && says(names.back()) && says("KVQ4646I") && !says("KVQ4641I")) << told;
     EXPECT_EQ(restore({"DEVCLASS=FILES", all, "COMMIT=YES"}), 0) << told;
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB") && !has("CAROL"));

@@ -67,8 +67,14 @@ TEST_F(Server, FindsItsFilesAfterAnUpgradeHasReplacedItsProgram)
 TEST_F(Server, RunsTheCommandsOfAFile)
 {
     install();
-    const std::string run = "cd " + folder + "; printf '/* A node */\nregister -\n node ann\nquery node' > setup; ";
-    EXPECT_EQ(shell(run + program("RUNFILE setup")).exitCode, 0);
+    const std::string run = "cd " + folder +
+                            "; printf '/* A node */\nregister -\n node ann\n"
+                            "define volume backuppool disk formatsize=5 wait=yes\nquery node' > setup; ";
+    const Outcome first = shell(run + program("RUNFILE setup"));
+    EXPECT_EQ(first.exitCode, 0) << first.output;
+    const std::string begin = "(DEFINE VOLUME) started";
+    EXPECT_TRUE(contains(first.output, begin));
+    EXPECT_EQ(first.output.find(begin), first.output.rfind(begin)) << first.output; // nothing is told twice
     const Outcome outcome = shell(run + program("RUNFILE setup"));
     EXPECT_EQ(outcome.exitCode, 1); // she exists already
     EXPECT_TRUE(contains(outcome.output, "\nANN ")) << outcome.output;
@@ -83,6 +89,7 @@ TEST_F(Server, AFileOfCommandsFailsWithAnyOfThem)
 {
     install();
     const std::pair<const char*, int> cases[] = {{"query node nobody*", 0}, // there is none
+                                                 {"delete script nothing", 0},
                                                  {"backup db devclass=sefe type=full wait=yes\nquery node *", 1},
                                                  {"define volume backuppool large.vol formatsize=900000", 1},
                                                  {"define nodegroup all\ndefine nodegroupmember all alcie", 1},

@@ -92,13 +92,6 @@ static AdmValue aSetOfDays(std::optional<DaySet>& to)
     return [&to](std::string_view text) { return takeSet(text, 8, csAny, dayOfMonthBit, to.emplace()); };
 }
 
-static DaySet anyOf(std::size_t bytes)
-{
-    DaySet set(bytes, '\0');
-    csAdd(set, csAny);
-    return set;
-}
-
 // A classic schedule has one code in place of the set.
 static AdmRc takeDayOfWeek(const admCmdDesc& cmd, const std::string& text, bool isEnhanced, Schedule& schedule)
 {
@@ -266,28 +259,21 @@ static AdmRc refuseTogether(const admCmdDesc& cmd, const Schedule& schedule, boo
 // Days are counted either in the month or in its weeks. In an update, what is said now counts.
 static AdmRc chooseCount(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew)
 {
-    const bool hasWeeks = !csAllowsAny(schedule.weeksOfMonth);
-    if (csAllowsAny(schedule.daysOfMonth) || (!hasWeeks && csAllowsAny(schedule.daysOfWeek))) return RC_OK;
-    if (isNew) return refuseTogether(cmd, schedule, true, "DAYOFMONTH", hasWeeks ? "WEEKOFMONTH" : "DAYOFWEEK");
+    if (!csCountsTwice(schedule)) return RC_OK;
+    if (isNew)
+        return refuseTogether(cmd, schedule, true, "DAYOFMONTH",
+                              csAllowsAny(schedule.weeksOfMonth) ? "DAYOFWEEK" : "WEEKOFMONTH");
     if (given.daysOfMonth && (given.weeksOfMonth || given.dayOfWeek))
         return refuseTogether(cmd, schedule, false, "DAYOFMONTH", given.weeksOfMonth ? "WEEKOFMONTH" : "DAYOFWEEK");
     if (given.daysOfMonth) {
-        schedule.weeksOfMonth = anyOf(1);
-        schedule.daysOfWeek = anyOf(2);
+        schedule.weeksOfMonth = csAnyOf(1);
+        schedule.daysOfWeek = csAnyOf(2);
         outTextf(cmd.out, CS_UPDATE_RESET, cmd.name, "WEEKOFMONTH and DAYOFWEEK", schedule.name);
     } else {
-        schedule.daysOfMonth = anyOf(8);
+        schedule.daysOfMonth = csAnyOf(8);
         outTextf(cmd.out, CS_UPDATE_RESET, cmd.name, "DAYOFMONTH", schedule.name);
     }
     return RC_OK;
-}
-
-static bool isOneEndOfMonth(const DaySet& weeks)
-{
-    DaySet first(1, '\0'), last(1, '\0');
-    csAdd(first, csFirstWeek);
-    csAdd(last, csLastWeek);
-    return weeks == first || weeks == last;
 }
 
 // The day that a month of this length lacks; 0: it has one that fits.
@@ -341,14 +327,12 @@ static AdmRc applyEnhanced(const admCmdDesc& cmd, const ScheduleOperands& given,
     if (given.weeksOfMonth) schedule.weeksOfMonth = *given.weeksOfMonth;
     if (given.dayOfWeek)
         if (const AdmRc rc = takeDayOfWeek(cmd, *given.dayOfWeek, true, schedule)) return rc;
-    if (csAllowsAny(schedule.months)) schedule.months = anyOf(2);
-    if (csAllowsAny(schedule.daysOfMonth)) schedule.daysOfMonth = anyOf(8);
-    if (csAllowsAny(schedule.weeksOfMonth)) schedule.weeksOfMonth = anyOf(1);
-    if (schedule.daysOfWeek.empty()) schedule.daysOfWeek = anyOf(2);
+    if (csAllowsAny(schedule.months)) schedule.months = csAnyOf(2);
+    if (csAllowsAny(schedule.daysOfMonth)) schedule.daysOfMonth = csAnyOf(8);
+    if (csAllowsAny(schedule.weeksOfMonth)) schedule.weeksOfMonth = csAnyOf(1);
+    if (schedule.daysOfWeek.empty()) schedule.daysOfWeek = csAnyOf(2);
     if (const AdmRc rc = chooseCount(cmd, given, schedule, isNew)) return rc;
-    const bool isByKind = csHas(schedule.daysOfWeek, csOnWeekdays) || csHas(schedule.daysOfWeek, csOnWeekends);
-    if (isByKind && !isOneEndOfMonth(schedule.weeksOfMonth))
-        return refuseTogether(cmd, schedule, isNew, "DAYOFWEEK", "WEEKOFMONTH");
+    if (csLacksEndOfMonth(schedule)) return refuseTogether(cmd, schedule, isNew, "DAYOFWEEK", "WEEKOFMONTH");
     return csCheckMonthDays(cmd, schedule, isNew);
 }
 

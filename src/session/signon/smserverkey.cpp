@@ -85,6 +85,7 @@ static bool wantsNewKey(const SmServSess& server)
 int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict)
 {
     constexpr std::uint16_t verify = 1, establish = 4;
+    admReadServerKeys(server.definition); // a storage agent that waits for its path signs on before it answers
     VerbBuilder question(VB_ServerVerify);
     question.set(vb::ServerVerify::mode, wantsNewKey(server) || presentKey(server).empty() ? establish : verify)
         .set(vb::ServerVerify::key, server.toTarget(presentKey(server)));
