@@ -3,6 +3,7 @@
 #include "db/db_private.h"
 #include "db/ic.h"
 #include "db/icvolhist.h"
+#include "db/tmwaits.h"
 #include "messages/command.h"
 #include "messages/log.h"
 #include "messages/output.h"
@@ -158,10 +159,19 @@ static void convertHistory()
 
 // ---- The start -----------------------------------------------------------------------------------------------------
 
+static void tellUserOfHistory(const ThreadContext& owner)
+{
+    std::string name = "the server itself";
+    if (owner.session) name = "session " + std::to_string(owner.session);
+    if (owner.process) name = "process " + std::to_string(owner.process);
+    outMsgf(IC_VOLHIST_LOCK_CONFLICT, name);
+}
+
 void icStart()
 {
     static constexpr LockType types[] = {{77777, "ic universe"}, {77778, "ic volume type"}};
     tmRegisterLockTypes(types);
+    tmOnLongWait(types[0].type, tellUserOfHistory);
     tbRegisterTableName(oldTable, oldColumns);
     openHistory();
     recallBackups();

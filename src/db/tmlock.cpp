@@ -185,9 +185,11 @@ static bool isUnwanted() REQUIRES(tmMutex)
 }
 
 static bool lasts(std::uint32_t type);
+static void tellHolder(const tmLockDesc& lock) REQUIRES(tmMutex);
 
 static LockRc waitFor(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex)
 {
+    static constexpr int looksUntilTold = 5000 / tmLookAgainMs;
     const LockName name = *lock.name; // the lock can be gone before the wait is over
     LockWait wait(lock, txn, mode, requester);
     while (!wait.result) {
@@ -198,8 +200,11 @@ static LockRc waitFor(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLin
     if (wait.result) return *wait.result;
     std::optional<WatchedWait> watched;
     if (!lasts(name.type)) watched.emplace(TmLockWaiter{txn.tsn, name.type, name.nameSpace, name.key});
-    while (!wait.result)
-        if (!wait.ended.waitFor(tmMutex, tmLookAgainMs) && isUnwanted() && !wait.result) tmFailWait(wait, lockAborted);
+    for (int looks = 1; !wait.result; looks++) {
+        if (wait.ended.waitFor(tmMutex, tmLookAgainMs) || wait.result) continue;
+        if (looks == looksUntilTold) tellHolder(lock);
+        if (isUnwanted() && !wait.result) tmFailWait(wait, lockAborted);
+    }
     return *wait.result;
 }
 
@@ -277,11 +282,31 @@ void tmReleaseTxnLocks(tmTxnDesc& txn)
 
 static pkMutex typesMutex("&TMV->lockTypes"); // nothing else is taken under it
 static std::map<std::uint32_t, LockType> lockTypes GUARDED_BY(typesMutex);
+static std::map<std::uint32_t, void (*)(const ThreadContext& owner)> holderTellers GUARDED_BY(typesMutex);
 
 void tmRegisterLockTypes(std::span<const LockType> types)
 {
     const Locked lock(typesMutex);
     for (const LockType& type : types) lockTypes.emplace(type.type, type);
+}
+
+void tmOnLongWait(std::uint32_t type, void (*tell)(const ThreadContext& owner))
+{
+    const Locked lock(typesMutex);
+    holderTellers[type] = tell;
+}
+
+static void tellHolder(const tmLockDesc& lock)
+{
+    void (*tell)(const ThreadContext& owner) = nullptr;
+    {
+        const Locked locked(typesMutex);
+        if (const auto at = holderTellers.find(lock.name->type); at != holderTellers.end()) tell = at->second;
+    }
+    if (!tell || lock.holders.empty()) return;
+    const ThreadContext owner = lock.holders.front().txn->owner;
+    const Unlocked unlocked(tmMutex);
+    tell(owner);
 }
 
 static bool lasts(std::uint32_t type)

@@ -22,6 +22,8 @@ struct TmUsers { // all is called without a mutex
     void (*hurryOwnersOut)(); // there are new ones in the way
 };
 extern const TmUsers tmUsers;
+// Whoever waits for a lock of this type for more than some seconds lets it tell who has the lock.
+void tmOnLongWait(std::uint32_t type, void (*tell)(const ThreadContext& owner));
 bool tmIsUnwanted(); // whoever waits asks this now and then, without a mutex: the calling thread's work has to end
 
 // While one lives, the calling thread finishes a step that must not stay half done, such as the way of a cartridge.

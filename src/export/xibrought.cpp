@@ -35,7 +35,7 @@ XiRc XiBroughtLine::nextData(std::span<const std::byte>& piece)
 bool XiBroughtLine::end(int reason)
 {
     static constexpr std::uint8_t wantsNoMore = 2;
-    return (isAnswered || answer({}, reason)) && !SmAbsorbData(sess, wantsNoMore, reason);
+    return (isAnswered || answer({}, reason)) && !SmAbsorbData(sess, wantsNoMore);
 }
 
 // ---- Verbs as records ----------------------------------------------------------------------------------------------

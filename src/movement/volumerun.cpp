@@ -14,6 +14,7 @@
 #include "movement/volumelist.h"
 #include "movement/wormvolumes.h"
 #include "output/outmsg.h"
+#include "output/stream.h"
 #include "storage/ss.h"
 
 namespace
@@ -429,6 +430,22 @@ static void dropUseless(std::vector<Candidate>& found)
     found.erase(std::remove_if(found.begin(), found.end(), isUseless), found.end());
 }
 
+// Aggregates that move as they are give back nothing of what was deleted from them. Volumes under retention go on all
+// the same before their time is over, and active-data pools always have their aggregates rebuilt. True: some volumes
+// are left alone for that.
+static bool leaveAggregates(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t threshold,
+                            std::vector<Candidate>& found)
+{
+    bool isAnyLeft = false;
+    if (pool.reclamationType || poolTypeOf(pool.id) == PoolType::activeData || bfMayRebuild(txn)) return false;
+    for (Candidate& one : found) {
+        if (!one.status.sequential) continue;
+        const double all = std::exchange(one.status.sequential->reclaimablePct, one.status.sequential->freedPct);
+        isAnyLeft = isAnyLeft || (all >= threshold && one.status.sequential->freedPct < threshold);
+    }
+    return isAnyLeft;
+}
+
 template <typename Order>
 static std::vector<VolumeJob> jobsOf(std::vector<Candidate> found, bool reclaims, const Order& isLater)
 {
@@ -450,6 +467,14 @@ static std::vector<VolumeJob> takeReclaimable(std::vector<Candidate>& found, std
         if (end != otherEnd) return end > otherEnd; // its time is over first
         return one.status.sequential->reclaimablePct < other.status.sequential->reclaimablePct;
     });
+}
+
+static void tellLeft(outStreamDesc* out)
+{
+    static constexpr const char* text = "Reconstruction of aggregates is disabled: volumes that have free room only in "
+                                        "aggregates are left out. Run audit reclaim utilities to re-enable it.";
+    outDiagf(HERE, "%s", text);
+    if (out) outPrintf(out, "%s~", text);
 }
 
 static BfRc findTarget(tmTxnDesc* txn, const StoragePool& pool, StoragePool& target)
@@ -481,7 +506,8 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
     StoragePool pool{request.pool}, target;
     std::vector<Candidate> found, all;
     std::uint32_t deleted = 0;
-    bool mayRebuild = true;
+    std::uint32_t threshold = request.threshold;
+    bool isAnyLeft = false;
     if (procIsRunning("DELETE FILESPACE")) return bfDeleting;
     if (const BfRc rc = BfTidyWormVolumes(request, request.threshold, deleted)) return rc;
     {
@@ -491,19 +517,17 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
         if (!request.threshold && pool.reclaimPct == 100 && !pool.reclamationType) return bfNotReclaimed;
         if (const BfRc rc = findTarget(txn, pool, target)) return rc;
         if (!BfFindVolumes(txn, pool, all)) return bfInternal;
-        mayRebuild = bfMayRebuild(txn);
+        if (!threshold) threshold = pool.reclaimPct;
+        isAnyLeft = leaveAggregates(txn, pool, threshold, all);
         if (poolTypeOf(pool.id) != PoolType::primary) addToOffsite(txn, all);
     }
     found = all;
     dropUseless(found);
-    const std::uint32_t threshold = request.threshold ? request.threshold : pool.reclaimPct;
     std::vector<VolumeJob> jobs = takeReclaimable(found, threshold);
     std::vector<PoolVolume> offsite =
         findOffsite(std::move(all), threshold, Reclamation::offsiteLimitOf(request, pool));
+    if (isAnyLeft) tellLeft(request.out);
     if (jobs.empty() && offsite.empty()) return deleted ? bfOk : bfNotFound;
-    if (!mayRebuild)
-        outDiagf(HERE, "Reconstruction of aggregates is disabled. Run audit reclaim utilities to re-enable "
-                       "reconstruction of aggregates.");
     const bool isAway = !offsite.empty();
     const auto processes =
         isAway ? pool.reclaimProcesses : std::min(static_cast<std::uint32_t>(jobs.size()), pool.reclaimProcesses);
@@ -583,6 +607,7 @@ BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
         if (ssFindPool(txn, targets.next)) return bfNoNextPool;
         if (const BfRc rc = findTarget(txn, pool, targets.reclaimed)) return rc;
         if (!BfFindVolumes(txn, pool, found)) return bfInternal;
+        (void)leaveAggregates(txn, pool, pool.reclaimPct, found);
     }
     dropUseless(found);
     std::vector<VolumeJob> first;

@@ -237,6 +237,7 @@ std::vector<std::uint32_t> ssListLeases();
 enum class VolumeState { online, offline, empty, filling, full, pending };
 struct SequentialStatus { // what is told of sequential volumes alone
     double reclaimablePct = 0;
+    double freedPct = 0; // the same without what was deleted from aggregates
     bool isScratch = false, hasErrors = false;
     std::uint32_t timesMounted = 0, timesBegun = 0, writeErrors = 0, readErrors = 0;
     Date lastWrite{}, lastRead{}, pendingSince{}; // or none

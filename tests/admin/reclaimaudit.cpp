@@ -95,6 +95,21 @@ TEST_F(ReclaimAudits, ListsFilesOfAggregatesWithAnotherSizeAndNoOthers)
     run("AUDIT RECLAIM", RC_ERROR);
 }
 
+TEST_F(ReclaimAudits, KeepsReclamationFromVolumesThatItWouldOnlyCopy)
+{
+    const std::string reclaim = "RECLAIM STGPOOL SERIAL THRESHOLD=10 WAIT=YES";
+    run("DEFINE DEVCLASS SMALL DEVTYPE=FILE MAXCAPACITY=2M DIRECTORY=" + std::string(server.folder / "volumes"));
+    run("DEFINE STGPOOL SERIAL SMALL MAXSCRATCH=9 RECLAIM=100");
+    run("UPDATE STGPOOL BACKUPPOOL NEXTSTGPOOL=SERIAL");
+    const auto ids = backUp({"a", "b"}, 900'000);
+    run("MIGRATE STGPOOL BACKUPPOOL LOWMIG=0 WAIT=YES");
+    run("DELETE OBJECT " + std::to_string(ids[0]));
+    process("AUDIT RECLAIM FORCEREANALYSIS=RESET");
+    EXPECT_NE(run(reclaim, RC_NOTFOUND).text.find("Reconstruction of aggregates is disabled"), std::string::npos);
+    process("CLEANUP RECLAIM");
+    run(reclaim);
+}
+
 // A bad copy gives way to a good one, and files that were restored from that are not deleted.
 TEST_F(ReclaimAudits, MarksWhatCanBeRestoredFromACopy)
 {

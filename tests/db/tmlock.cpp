@@ -3,6 +3,7 @@
 #include <random>
 
 #include "db/tm_private.h"
+#include "db/tmwaits.h"
 #include "kernel/admavail.h"
 #include "kernel/pkthread.h"
 #include "output/stream.h"
@@ -161,6 +162,22 @@ TEST_F(TmLock, WaitsEndFromOutside)
     EXPECT_TRUE(admBeginHalt());
     EXPECT_EQ(halted.answer(), lockAborted);
     admEndHalt();
+}
+
+TEST_F(TmLock, WhoWaitsLongHearsWhoHoldsIt)
+{
+    static std::atomic<std::uint32_t> told;
+    tmOnLongWait(1, [](const ThreadContext& owner) { told = owner.session; });
+    pkSetThreadSession(7);
+    tmTxn holder(HERE);
+    pkSetThreadSession(0);
+    Asker waiter;
+    EXPECT_EQ(lockNow(holder, "key", x), lockGranted);
+    waiter.ask("key", s);
+    while (told == 0) pkDelayThread(1);
+    EXPECT_EQ(told, 7u);
+    holder.abort();
+    EXPECT_EQ(waiter.answer(), lockGranted);
 }
 
 // ---- Displays ------------------------------------------------------------------------------------------------------

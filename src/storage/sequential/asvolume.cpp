@@ -293,11 +293,11 @@ static std::uint64_t capacityOf(const SequentialVolume& row)
 
 // On an offsite volume that is not full the room that was never written counts, too: it will not be. That holds as well
 // for one under retention, of which nothing can be reclaimed before its period.
-static double reclaimablePct(const SequentialVolume& row, double capacity)
+static double reclaimablePct(const SequentialVolume& row, double capacity, std::uint64_t wanted)
 {
     if (!asCanReclaim(row)) return 0;
     const bool isLost = row.status == AsStatus::filling && (row.access == VolumeAccess::offsite || row.endReclaim);
-    const double used = static_cast<double>(std::min(row.logicalOccupancy, row.occupancy));
+    const double used = static_cast<double>(std::min(wanted, row.occupancy));
     return ssPercent((isLost ? capacity : static_cast<double>(row.written)) - used, capacity);
 }
 
@@ -310,7 +310,8 @@ static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatu
     status.state = stateOf(row);
     status.megabytes = capacity / bytesInMegabyte;
     status.usedPct = status.triggerUsedPct = ssPercent(static_cast<double>(row.occupancy), capacity);
-    status.sequential = {reclaimablePct(row, capacity),
+    status.sequential = {reclaimablePct(row, capacity, row.logicalOccupancy),
+                         reclaimablePct(row, capacity, row.occupancy),
                          row.isScratch != 0,
                          row.hasErrors != 0,
                          row.timesMounted,
