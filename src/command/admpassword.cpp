@@ -191,7 +191,7 @@ std::uint32_t admNameSum(std::string_view name)
 
 // ---- The keys ------------------------------------------------------------------------------------------------------
 
-static void keepKeys()
+void admKeepPasswordKeys()
 {
     const std::string file = psInInstance(passwordKeyFile);
     const std::vector<std::string> keys = secretOptions.passwordKeys.get();
@@ -203,14 +203,6 @@ static void keepKeys()
     for (const std::string& key : keys) text.text += key + "\n";
     const int error = fileReplace(file, text.text);
     error ? outMsgf(START_FILE_ERROR, file, fileErrorText(error)) : outMsgf(PASSWORD_KEY_FOUND, file);
-}
-
-void admAddPasswordKey(const std::string& key)
-{
-    std::vector<std::string> keys = secretOptions.passwordKeys.get();
-    if (std::find(keys.begin(), keys.end(), key) == keys.end()) keys.push_back(key);
-    secretOptions.passwordKeys.set(keys);
-    keepKeys();
 }
 
 namespace
@@ -240,7 +232,7 @@ template <typename Row> void PasswordCount::add(tmTxnDesc* txn, const Table<Row>
 bool admCheckPasswordKeys()
 {
     PasswordCount count;
-    keepKeys();
+    admKeepPasswordKeys();
     if (const tmTxn txn(HERE); txn) {
         count.add(txn, administrators);
         count.add(txn, nodes);

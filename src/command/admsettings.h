@@ -85,5 +85,5 @@ struct StoredPassword {
 // Keeps all keys of stored passwords that the options and their files have. False after a message: no password can be
 // read, and nobody but the console would get in.
 [[nodiscard]] bool admCheckPasswordKeys();
-void admAddPasswordKey(const std::string& key); // that of a database which is being restored
+void admKeepPasswordKeys(); // all that were found, in the server's own file
 std::uint32_t admNameSum(std::string_view name);

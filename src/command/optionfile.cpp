@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "command/command.h"
 #include "kernel/admavail.h"
 #include "kernel/listfile.h"
 #include "kernel/optiontable.h"
@@ -73,6 +74,14 @@ static void addKey(std::string_view key, std::vector<std::string>& keys)
     if (!key.empty() && std::find(keys.begin(), keys.end(), key) == keys.end()) keys.emplace_back(key);
 }
 
+// Behind the two words of its statement. Older servers wrote it without quotes, whatever it holds.
+static std::string keyOf(std::string_view statement, std::size_t before)
+{
+    std::vector<admToken> tokens;
+    const bool isWord = admTokenizeCommand(strTrim(statement), tokens) == TokenRc::ok && tokens.size() == 3;
+    return isWord && !tokens[2].isKeyword ? tokens[2].text : std::string(strTrim(statement.substr(before)));
+}
+
 int optReadKeys(const std::string& name, std::string_view before, std::vector<std::string>& keys)
 {
     std::string text;
@@ -80,22 +89,28 @@ int optReadKeys(const std::string& name, std::string_view before, std::vector<st
     for (std::string_view rest = text; !rest.empty();) {
         const std::string_view line = rest.substr(0, rest.find('\n'));
         rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-        if (strUpper(line.substr(0, before.size())) == before) addKey(strTrim(line.substr(before.size())), keys);
-        if (before.empty()) addKey(line, keys); // which older servers took as it stands
+        if (before.empty()) {
+            addKey(strTrim(line), keys);
+            addKey(line, keys); // which older servers took as it stands
+        } else if (strUpper(line.substr(0, before.size())) == before) {
+            addKey(keyOf(line, before.size()), keys);
+        }
     }
     return 0;
 }
 
-// No file tells whose key it has, and each of them can be lost, or come from another server.
-static void readPasswordKeys(const std::string& name)
+// No file tells whose key it has, and each of them can be lost, or come from another server. New passwords get the key
+// that the device configuration has: older copies of that, kept for a disaster, open them, too.
+static int readPasswordKeys(const std::string& name)
 {
     std::vector<std::string> keys;
     addKey(secretOptions.passwordKey.get(), keys);
-    if (const int error = fileExists(name) ? optReadKeys(name, "", keys) : 0)
-        outMsgf(OPT_FILE_UNREADABLE, name, fileErrorText(error)); // others may have the key
     for (const std::string& file : options.deviceConfigFiles.get())
         if (!psCheckList(psInInstance(file), psIsText)) (void)optReadKeys(psInInstance(file), "SET PASSWORDKEY ", keys);
+    const int error = fileExists(name) ? optReadKeys(name, "", keys) : 0;
+    if (error) outMsgf(OPT_FILE_UNREADABLE, name, fileErrorText(error));
     secretOptions.passwordKeys.set(keys);
+    return error && keys.empty() ? 1 : 0;
 }
 
 int optReadFile(const std::string& name)
@@ -110,6 +125,5 @@ int optReadFile(const std::string& name)
     const bool areKnown = splitLines(name, text, lines);
     const bool areRight = storeLines(name, lines);
     if (options.riskCompressionCorruption) outMsgf(OPT_COMPRESSION_RISK, name);
-    readPasswordKeys(folderOf(name) + "/" + passwordKeyFile);
-    return areKnown && areRight ? 0 : 1;
+    return areKnown && areRight ? readPasswordKeys(folderOf(name) + "/" + passwordKeyFile) : 1;
 }

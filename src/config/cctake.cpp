@@ -21,6 +21,8 @@ int ccOpenSession(const std::string& server, ServerSession& session)
 
 namespace
 {
+using Pieces = std::vector<std::vector<std::byte>>; // verbs
+
 class Refresh
 {
 public:
@@ -31,10 +33,8 @@ private:
     int askFor();
     int takeProfile(const Verb& offer);
     int takeObject(const Profile& profile, const Verb& head, bool& isTaken);
-    int nextPiece(Verb& piece);
-    int passOver();
-    int store(CcReceived& object, AdmCmdTxn& txn, CcType type, bool& isTaken);
-    int takePieces(CcReceived& object, CcType type, CcDeletion reason, AdmAnswer& answer);
+    int receivePieces(Pieces& pieces);
+    int store(const Profile& profile, CcType type, const std::string& name, Pieces& pieces, bool& isTaken);
     bool needs(tmTxnDesc* txn, const Profile& profile) const;
     int apply(Profile profile, bool isWanted, bool isWhole);
     int dropGone(const Profile& profile);
@@ -91,56 +91,53 @@ int Refresh::askFor()
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// None: the object has ended.
-int Refresh::nextPiece(Verb& piece)
+// All of them, whatever becomes of the object, and before anything is locked: the manager can fall silent between two.
+int Refresh::receivePieces(Pieces& pieces)
 {
-    piece = next();
-    if (!piece || piece.code() == VB_EndRefConfigResp) return breakOff(piece);
-    if (piece.code() == VB_EndAssocObject) piece = Verb();
+    for (Verb piece = next(); piece.code() != VB_EndAssocObject; piece = next()) {
+        if (!piece || piece.code() == VB_EndRefConfigResp) return breakOff(piece);
+        pieces.emplace_back(piece.bytes().begin(), piece.bytes().end());
+    }
     return servOk;
-}
-
-int Refresh::passOver()
-{
-    Verb piece;
-    int rc = nextPiece(piece);
-    while (!rc && piece) rc = nextPiece(piece);
-    return rc;
 }
 
 static bool isLeftOut(const CcReceived& object, AdmAnswer answer) { return answer || ccStays(object.fate); }
 
-// All of them are read, whatever becomes of the object.
-int Refresh::takePieces(CcReceived& object, CcType type, CcDeletion reason, AdmAnswer& answer)
+// Whoever gives the profile up before all of it has come finds what is here.
+static AdmAnswer note(tmTxnDesc* txn, const Profile& profile, const ProfileObject& object)
 {
-    const CcObjectKind& kind = ccObjectKind(type);
-    for (Verb piece;;) {
-        if (const int rc = nextPiece(piece); rc || !piece) return rc;
-        if (object.isFirst && !isLeftOut(object, answer))
-            answer = kind.remove(object.txn, object.name, reason, object.fate);
-        if (!isLeftOut(object, answer)) answer = kind.take(object, piece);
-        if (answer == admNoRow) return breakOff(piece);
-        object.isFirst = false;
-    }
+    int rc = profiles.insert(txn, profile);
+    if (!rc || rc == tbExists) rc = ccAddObject(txn, object);
+    return rc == tbExists ? admOk : admAnswerOfTable(rc);
 }
 
-int Refresh::store(CcReceived& object, AdmCmdTxn& txn, CcType type, bool& isTaken)
+int Refresh::store(const Profile& profile, CcType type, const std::string& name, Pieces& pieces, bool& isTaken)
 {
+    AdmCmdTxn txn;
+    if (!txn || ccLockUniverse(txn, LockMode::shared)) return servFailed;
+    if (!needs(txn, profile)) return servOk;
     bool isFrom = false;
-    AdmAnswer answer = admOk;
-    if (ccIsFromManager(txn, type, object.name, isFrom)) return servFailed;
+    if (ccIsFromManager(txn, type, name, isFrom)) return servFailed;
     const CcDeletion reason = isFrom ? CcDeletion::replacesManaged : CcDeletion::replacesLocal;
-    if (const int rc = takePieces(object, type, reason, answer)) return rc;
-    const auto end = ccObjectKind(type).end;
-    if (end && !object.isFirst && !isLeftOut(object, answer)) answer = end(object);
-    txn.changesDevices = type == CcType::server && !object.isFirst;
+    const CcObjectKind& kind = ccObjectKind(type);
+    CcReceived object{txn, server, name};
+    AdmAnswer answer = kind.remove(txn, name, reason, object.fate);
+    for (std::vector<std::byte>& piece : pieces) {
+        if (isLeftOut(object, answer)) break;
+        answer = kind.take(object, Verb(piece));
+        if (answer == admNoRow) return breakOff(Verb(piece));
+        object.isFirst = false;
+    }
+    if (kind.end && !isLeftOut(object, answer)) answer = kind.end(object);
+    txn.changesDevices = type == CcType::server;
+    if (!isLeftOut(object, answer)) answer = note(txn, profile, {manager, profile.name, type, name});
     if (!isLeftOut(object, answer)) answer = admAnswerOfTxn(txn.end());
     isTaken = !isLeftOut(object, answer);
     hasFailed |= !isTaken && (answer || object.fate != ccNotReplaceable); // else its own definition wants it so
     if (answer)
-        ccTellFailure(nullptr, answer, object.name);
+        ccTellFailure(nullptr, answer, name);
     else
-        ccTellFate(nullptr, type, reason, object.fate, object.name);
+        ccTellFate(nullptr, type, reason, object.fate, name);
     return servOk;
 }
 
@@ -155,16 +152,14 @@ int Refresh::takeObject(const Profile& profile, const Verb& head, bool& isTaken)
 {
     const std::uint16_t sent = head[vb::AssocObject::objectType];
     const std::string name = server.fromTarget(head[vb::AssocObject::object]);
+    Pieces pieces;
+    if (const int rc = receivePieces(pieces)) return rc;
     isTaken = sent < std::size(ccAllTypes);
     hasFailed |= !isTaken;
     if (!isTaken) outMsgf(CC_OBJECT_NOT_SUPPORTED);
-    if (!isTaken) return passOver();
+    if (!isTaken) return servOk;
     objects.emplace(ccAllTypes[sent], name);
-    AdmCmdTxn txn;
-    if (!txn || ccLockUniverse(txn, LockMode::shared)) return servFailed;
-    if (!needs(txn, profile)) return passOver();
-    CcReceived object{txn, server, name};
-    return store(object, txn, ccAllTypes[sent], isTaken);
+    return pieces.empty() ? int{servOk} : store(profile, ccAllTypes[sent], name, pieces, isTaken);
 }
 
 // What the profile has lost goes, unless another one has it as well. What is still in use stays among its objects.
@@ -204,7 +199,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
         if (!rc) rc = ccAddObject(txn, {manager, profile.name, type, name});
     for (const ProfileObject& object : left)
         if (!rc) rc = ccNoteLeft(txn, object);
-    if (!rc && isWanted && isWhole)
+    if (!rc && isWanted && !hasFailed)
         rc = subscriptions.replace(txn, {manager, ccLocalServer, profile.name, profile.version, LocalDate()});
     return rc || txn.end() != tmOk ? servFailed : servOk;
 }

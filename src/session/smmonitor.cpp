@@ -70,14 +70,15 @@ static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
 }
 
 // These wait for work that others do: exports for their process, the others for another server or a storage agent, as
-// long as that is there. What a peer says it is counts only when it has proved that.
+// long as that is there. A configuration manager answers at once. What a peer says it is counts only when it has proved
+// that.
 static bool mayWaitLonger(const SESSDESC& sess, std::uint64_t nowNs)
 {
     const SessionWho who = smGetWho(sess);
     const bool isProgram = who.kind == SessionKind::exportImport && !sess.inTxn; // between its transactions
-    const bool isServed = sess.isOutbound || who.isExport() || isProgram || who.kind == SessionKind::serverNode ||
-                          who.kind == SessionKind::libraryClient || who.kind == SessionKind::upgrade ||
-                          !who.agentName.empty();
+    const bool isServed = (sess.isOutbound && who.kind != SessionKind::configManager) || who.isExport() || isProgram ||
+                          who.kind == SessionKind::serverNode || who.kind == SessionKind::libraryClient ||
+                          who.kind == SessionKind::upgrade || !who.agentName.empty();
     return sess.isSignedOn && (waitsForOwnServer(sess, who) || (isServed && smIsPartnerThere(sess, nowNs)));
 }
 

@@ -229,6 +229,7 @@ static int startExports(const StartRequest&)
 static int startContents(const StartRequest&) { return tocStart(); }
 static int startDeviceConfig(const StartRequest&)
 {
+    ssKeepKeysInDevConfig();
     admOnDeviceChange([] { ssWriteDevConfig(); });
     return 0;
 }

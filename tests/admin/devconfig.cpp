@@ -8,6 +8,7 @@
 #include "command/admsettings.h"
 #include "command/command.h"
 #include "device/pvrclass.h"
+#include "kernel/secretoptions.h"
 #include "messages/storage.h"
 #include "platform/file.h"
 #include "support/server.h"
@@ -71,6 +72,7 @@ TEST_F(DeviceConfig, HoldsWhatSeveralChangeAtOnce)
 
 TEST_F(DeviceConfig, IsEnoughWithoutTheDatabase)
 {
+    secretOptions.passwordKeys.set({"one /* key", "other key-"});
     run("SET SERVERNAME OURS-"); // a dash at the end of a line would join the next one to it
     run("SET SERVERPASSWORD OURSECRET");
     run("DEFINE SERVER NORTH SERVERPASSWORD=NORTHS HLADDRESS=north.example LLADDRESS=1500");

@@ -127,6 +127,7 @@ TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
     // Without what was in the way all of it comes. Whether a command runs here is this server's own decision.
     here("update schedule tidy type=administrative active=no");
     refresh(CC_REFRESH_ENDED); // what stays because its own definition says so is no failure
+    EXPECT_EQ(select("count(*) from subscriptions where last_update is null"), "0");
     here("update server store allowreplace=yes");
     there("update server store description=theirs");
     refresh(CC_REFRESH_ENDED);

@@ -114,20 +114,21 @@ TEST_F(Server, FindsTheKeyOfItsPasswordsOrSaysWhatIsMissing)
     const auto run = [this](const std::string& commands) {
         return shell("printf '" + commands + "' > " + folder + "setup; " + program("RUNFILE " + folder + "setup"));
     };
-    ASSERT_EQ(run("register admin joe secretword\ndefine devclass files devtype=file").exitCode, 0);
+    ASSERT_EQ(run("register admin joe secretword").exitCode, 0);
     shell("cp " + key + " " + folder + "key; echo >> " + folder + "key");
-    for (const char* const loss : {"rm ", "truncate -s 0 ", "echo 0123456789ABCDEF > "}) {
-        const Outcome outcome =
-            shell(loss + key + "; " + program("RUNFILE /dev/null") + " && grep -qf " + folder + "key " + key);
+    for (const char* const loss : {"echo 0123456789ABCDEF > ", "rm ", "truncate -s 0 "}) {
+        shell(loss + key + "; cp " + copy + " " + folder + "copy");
+        const Outcome outcome = run("update admin joe newsecret"); // which the copy made before can read, too
         EXPECT_TRUE(contains(outcome.output, "KVQ8053W")) << outcome.output;
-        EXPECT_EQ(outcome.exitCode, 0) << outcome.output;
+        EXPECT_EQ(outcome.exitCode + shell("grep -qf " + folder + "key " + key).exitCode, 0) << outcome.output;
+        shell("cp " + folder + "copy " + copy);
     }
     const Outcome outcome = shell("rm " + key + " " + copy + "; " + program("RUNFILE /dev/null"));
     EXPECT_EQ(outcome.exitCode, 1);
     EXPECT_TRUE(contains(outcome.output, "KVQ8054E")) << outcome.output;
-    ASSERT_EQ(shell("echo PASSWORDKEY newone >> " + options).exitCode, 0); // nobody has the old one any more
+    ASSERT_EQ(shell("echo PASSWORDKEY \\\"new one-\\\" >> " + options).exitCode, 0); // nobody has the old one any more
     EXPECT_TRUE(contains(run("update admin joe otherword").output, "KVQ8055W"));
-    ASSERT_EQ(shell("sed -i /PASSWORDKEY/d " + options + "; cat " + folder + "key >> " + key).exitCode, 0); // found
+    ASSERT_EQ(shell("sed -i /PASSWORDKEY/d " + options + "; cp " + folder + "key " + key).exitCode, 0); // found
     EXPECT_FALSE(contains(run("query admin").output, "KVQ8055W"));
 }
 

@@ -149,7 +149,7 @@ TEST_F(Upgrade, ChecksWhatItIsTold)
         {toTape + "VOLUMENAMES=" + std::string(1025, 'x'), 2345},
         {toTape + "SCRATCH=NO", 2022},
         {toTape + "SCRATCH=NO MAXSTREAM=3 VOLUMENAMES=a,b", 1377},
-        {toTape + "SCRATCH=NO MAXSTREAM=3 'VOLUMENAMES=a, b,c'", 1437}, // which nobody knows
+        {toTape + "SCRATCH=NO MAXSTREAM=3 'VOLUMENAMES=a, b,c'", 4570}, // which nobody knows
         {toTape + "MANIFEST=/nowhere/manifest", 1998},
     };
     for (const auto& test : cases) {

@@ -66,10 +66,9 @@ static AdmRc defineClass(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc takeKey(admCmdDesc& cmd)
+static AdmRc keepKey(admCmdDesc&)
 {
-    if (cmd.tokens.size() < 3) return RC_SYNTAX;
-    admAddPasswordKey(cmd.tokens[2].text);
+    admKeepPasswordKeys(); // it has been read with the options
     return RC_OK;
 }
 
@@ -86,7 +85,7 @@ static constexpr ConfigStatement statements[] = {
     {"DEVCLASS", 3, defineClass},         {"LIBRARY", 4, admDefineLibraryFromConfig},
     {"PATH", 2, admDefinePathFromConfig}, {"DRIVE", 2, admDefineDriveFromConfig},
     {"SERVERNAME", 7, setName},           {"STANAME", 4, setName},
-    {"PASSWORDKEY", 9, takeKey},          {"SERVERPASSWORD", 7, setPassword},
+    {"PASSWORDKEY", 9, keepKey},          {"SERVERPASSWORD", 7, setPassword},
     {"STAPASSWORD", 7, setPassword},      {"SERVERHLADDRESS", 7, setHighAddress},
     {"STAHLADDRESS", 7, setHighAddress},  {"SERVERLLADDRESS", 7, setLowAddress},
     {"STALLADDRESS", 7, setLowAddress},   {"SERVER", 4, admDefineServerFromConfig},

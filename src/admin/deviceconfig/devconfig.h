@@ -18,3 +18,5 @@ bool ssIsDevConfig(std::string_view start);         // of a file
 
 // Adds lines for the next start, such as a storage agent's; all else in the files stays.
 DevConfigRc ssAddToDevConfig(const std::string& lines);
+// So that a server without its other files can read its passwords. What else a restored one has brought stays.
+void ssKeepKeysInDevConfig();

@@ -8,12 +8,12 @@
 #include "kernel/listfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
-#include "kernel/secretoptions.h"
 #include "messages/admin.h"
 #include "messages/output.h"
 #include "messages/storage.h"
 #include "nas/nacatalogue.h"
 #include "platform/file.h"
+#include "platform/filesystem.h"
 #include "platform/mutex.h"
 
 // ---- The text ------------------------------------------------------------------------------------------------------
@@ -21,7 +21,7 @@
 std::string ssMakeDevConfig()
 {
     std::string text = "/* " + outGetMsgText(DC_TITLE) + " */\n";
-    for (const std::string& key : secretOptions.passwordKeys.get()) text += "SET PASSWORDKEY " + key + "\n";
+    for (const std::string& line : admKeyConfigLines()) text += line;
     for (const DevClassPointer& one : pvrAllDevClasses())
         if (const std::string command = admDefineClassText(*one); !command.empty()) text += command + "\n";
     return text + admServerConfigLines() + admLibraryConfigLines() + naConfigLines();
@@ -82,6 +82,23 @@ DevConfigRc ssAddToDevConfig(const std::string& lines)
 {
     outMsgf(SS_DEVCONFIG_FLUSH);
     return forAllFiles(addTo, lines);
+}
+
+void ssKeepKeysInDevConfig()
+{
+    for (const std::string& file : options.deviceConfigFiles.get()) {
+        const std::string path = psInInstance(file);
+        AdmSecret text;
+        std::string missing;
+        if (!fileExists(path)) {
+            if (folderIsOwn(folderOf(path))) (void)ssWriteDevConfigFile(file);
+            continue;
+        }
+        if (psCheckList(path, ssIsDevConfig) || fileReadAll(path, text.text)) continue;
+        for (const std::string& line : admKeyConfigLines())
+            if (text.text.find(line) == text.text.npos) missing += line;
+        if (!missing.empty()) (void)addTo(file, missing);
+    }
 }
 
 // ---- BACKUP DEVCONFIG ----------------------------------------------------------------------------------------------

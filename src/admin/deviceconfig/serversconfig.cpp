@@ -8,6 +8,7 @@
 #include "command/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
+#include "kernel/secretoptions.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -18,10 +19,20 @@
 
 // ---- Lines ---------------------------------------------------------------------------------------------------------
 
-// Between quotes where it would not be read as it is: a dash at the end of a line joins the next one to it.
+// Between quotes where it would not be read as it is: a dash at the end of a line joins the next one to it, and a text
+// can look like a comment.
 static std::string asWord(const std::string& text)
 {
-    return text.find_first_of("\"'") == text.npos && !text.ends_with("-") ? text : admQuote(text);
+    const bool isPlain = text.find_first_of("\"' =/\\") == text.npos && !text.ends_with("-");
+    return isPlain ? text : admQuote(text);
+}
+
+std::vector<std::string> admKeyConfigLines()
+{
+    std::vector<std::string> lines;
+    for (const std::string& key : secretOptions.passwordKeys.get())
+        lines.push_back("SET PASSWORDKEY " + asWord(key) + "\n");
+    return lines;
 }
 
 static std::string definitionOf(const ServerDefinition& server)

@@ -3,11 +3,13 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "command/admserver.h"
 #include "command/command.h"
 
-std::string admServerConfigLines(); // the servers that are defined here, and this one itself
+std::vector<std::string> admKeyConfigLines(); // of stored passwords
+std::string admServerConfigLines();           // the servers that are defined here, and this one itself
 
 // Takes a DEFINE SERVER line, for a process without a database of its own.
 AdmRc admDefineServerFromConfig(admCmdDesc& cmd);
