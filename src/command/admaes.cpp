@@ -39,24 +39,22 @@ static AdmAnswer noteServer(tmTxnDesc* txn, std::string_view name)
 
 static int find(tmTxnDesc* txn, AesUser row) { return aesUsers.fetch(txn, row); }
 
-template <typename Entry>
-static bool hasAnother(const Directory<Entry>& directory, std::string_view name, std::string_view password)
+static bool isNodesPassword(std::string_view name, std::string_view password)
 {
-    const auto entry = directory.find(name);
+    const auto node = nodeDirectory.find(name);
     AdmSecret own;
-    return !entry || (!AdmDecryptPassword({entry->password, entry->cipher}, entry->id, own.text) && !own.text.empty() &&
-                      own.text != password);
+    return node && (AdmDecryptPassword({node->password, node->cipher}, node->id, own.text) || own.text == password);
 }
 
-// An administrator who comes with a node has its name and its password.
+// An administrator who comes with a node has its password, which nobody may find out through him. Not the other way
+// round: a node's old clients must go on when its owner begins to use a newer one.
 bool admHasUsedAes(AdmParty party, std::string_view name, std::string_view password)
 {
     if (party == AdmParty::server) return isServerWithAes(name);
     tmTxn txn(HERE);
     const auto isNoted = [&](AdmParty one) { return find(txn, rowOf(one, name)) != tbNotFound; };
     if (!txn || isNoted(party)) return true;
-    return party == AdmParty::admin ? isNoted(AdmParty::node) && !hasAnother(nodeDirectory, name, password)
-                                    : isNoted(AdmParty::admin) && !hasAnother(adminDirectory, name, password);
+    return party == AdmParty::admin && isNoted(AdmParty::node) && isNodesPassword(name, password);
 }
 
 void admNoteAes(AdmParty party, std::string_view name)

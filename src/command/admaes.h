@@ -18,7 +18,7 @@ extern const Table<AesUser> aesUsers;
 
 enum class AdmParty : std::uint8_t { node, admin, server };
 
-// Also when that cannot be found out, and when a node or an administrator of the same name and password has.
+// Also when that cannot be found out, and for an administrator who has the name and the password of a node that has.
 [[nodiscard]] bool admHasUsedAes(AdmParty party, std::string_view name, std::string_view password);
 void admNoteAes(AdmParty party, std::string_view name);
 // An administrator has another name now, or none any more.

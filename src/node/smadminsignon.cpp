@@ -150,7 +150,10 @@ int AdminSignOn::refuse()
 // Who knows only the node's password gets none of the administrator's rights.
 int AdminSignOn::accept()
 {
-    if (results.user == authOk && admUpdateAdminSignOn(name, true)) return nodeInternal;
+    if (results.user == authOk) {
+        if (!smOpenProven(sess, name, admin.password)) return nodeInternal;
+        admCloseAdmin(name);
+    }
     const Locked locked(sess.mutex);
     sess.userId = results.user == authOk ? name : "";
     return nodeOk;

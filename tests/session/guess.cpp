@@ -3,6 +3,8 @@
 #include <atomic>
 #include <thread>
 
+#include "command/admfixture.h"
+#include "db/table.h"
 #include "platform/socket.h"
 #include "support/memoryconnection.h"
 
@@ -16,6 +18,7 @@ public:
     {
     }
     std::string peerDigits() const override { return address; }
+    bool isRemote() const override { return !address.empty(); }
     bool hasPeer() const override { return looks++ < patience; }
     void untilHeWaits() const
     {
@@ -52,6 +55,7 @@ TEST(Guessing, WhoGuessesWaitsAndNobodyElseDoes)
     EXPECT_FALSE(Try("10.0.1.5").begins("OWNED"));
     EXPECT_TRUE(Try("10.0.1.5").begins("OTHER"));
     EXPECT_TRUE(Try("10.0.0.1").begins("OWNED"));
+    EXPECT_TRUE(Try("").begins("OWNED")); // at this machine, where nobody has signed on yet
 
     constexpr int patient = 1000;
     Try another("10.0.3.1", patient), guesser("10.0.1.1", 3);
@@ -69,4 +73,38 @@ TEST(Guessing, WhoGuessesWaitsAndNobodyElseDoes)
     EXPECT_EQ(socketNetworkOf("fd00:1::2:3:4:5"), socketNetworkOf("fd00:1::9")); // all of somebody's own
     EXPECT_NE(socketNetworkOf("fd00:1::2"), socketNetworkOf("fd00:2::2"));
     EXPECT_EQ(socketNetworkOf("10.0.0.1"), "10.0.0.1");
+}
+
+namespace
+{
+struct StoredNetworks {
+    std::uint32_t kind = 103;
+    std::string name{}, networks{};
+};
+} // namespace
+static const Table<StoredNetworks> storedNetworks{"Extended.Attrs",
+                                                  2,
+                                                  {&StoredNetworks::kind, &StoredNetworks::name,
+                                                   &StoredNetworks::networks, nullptr, nullptr, nullptr, nullptr,
+                                                   nullptr}};
+
+// The table tells after a restart what memory has forgotten.
+TEST_F(Administration, NetworksOfRightPasswordsAreKnownAgainAfterARestart)
+{
+    const std::string before = " 31302E302E302E37 "; // 10.0.0.7
+    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+                  return storedNetworks.insert(txn, {.name = "BACK", .networks = before}) ? admInternal : admOk;
+              }),
+              admOk);
+    for (int i = 0; i < 5; i++) EXPECT_TRUE(Try("10.0.1.1").begins("BACK"));
+    EXPECT_FALSE(Try("10.0.0.8").begins("BACK"));
+    Try owner("10.0.0.7");
+    ASSERT_TRUE(owner.begins("BACK"));
+    owner.isRight("BACK");
+    Try("10.0.0.8").isRight("BACK");
+
+    StoredNetworks now{.name = "BACK"};
+    const tmTxn txn(HERE);
+    EXPECT_EQ(storedNetworks.fetch(txn, now), tbOk);
+    EXPECT_EQ(now.networks, " 31302E302E302E38" + before);
 }

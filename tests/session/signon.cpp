@@ -107,6 +107,29 @@ TEST_F(SignOns, StrangersLearnNothingAndTakeNobodysPlace)
     EXPECT_TRUE(TestPeer().enter(bea, "beas"));
 }
 
+TEST_F(SignOns, WhatHasChangedSinceItsBeginEndsASignOn)
+{
+    const auto begin = [](const TestSignOn& as) {
+        auto peer = std::make_unique<TestPeer>();
+        EXPECT_EQ(peer->signOn(as), signOnAccepted);
+        return peer;
+    };
+    const TestSignOn ann{.name = "ANN"}, joe = asAdmin("JOE"), bob = asAdmin("BOB");
+    const auto asAnn = begin(ann), asJoe = begin(joe), asBob = begin(bob);
+    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                  bool isNodeFree = false, isAdminFree = false;
+                  EXPECT_TRUE(!admReserveNode(txn, "ANN", isNodeFree) && !admReserveAdmin(txn, "JOE", isAdminFree));
+                  EXPECT_TRUE(isNodeFree && isAdminFree); // nobody has shown yet that he knows a password
+                  const AdmAnswer answer = admSetNodePassword(txn, "ANN", "next");
+                  return answer ? answer : admSetAdminPassword(txn, "JOE", "next");
+              }),
+              admOk);
+    EXPECT_NE(asAnn->prove("secret"), AuthVerdict::accepted);
+    EXPECT_NE(asJoe->prove("joes"), AuthVerdict::accepted);
+    EXPECT_EQ(asBob->prove("bobs"), AuthVerdict::accepted);
+    EXPECT_TRUE(TestPeer().enter(ann, "next") && TestPeer().enter(joe, "next"));
+}
+
 // ---- Refusals ------------------------------------------------------------------------------------------------------
 
 struct Attempt {

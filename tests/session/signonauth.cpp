@@ -55,8 +55,15 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
         }
     EXPECT_EQ(served.size(), 10u);
 
-    // An account of this machine proves the node's name, but not whom else its owner names.
     functions.set(canAes);
+    const auto mistakes = [] { return adminDirectory.find("ANN")->badPasswords; };
+    const int before = mistakes();
+    TestPeer guesser; // knows the node's password, and tries those of the administrator
+    EXPECT_EQ(guesser.signOn({.name = "ANN", .functions = functions, .userId = "ann"}), signOnAccepted);
+    EXPECT_EQ(guesser.proveBoth("secret", "guess"), good * 100 + bad);
+    EXPECT_EQ(mistakes(), before + 1);
+
+    // An account of this machine proves the node's name, but not whom else its owner names.
     TestPeer vouchedFor({.isAuthorized = true}), other({.isAuthorized = true});
     EXPECT_EQ(vouchedFor.signOn({.name = "ANN", .functions = functions}), signOnAccepted);
     EXPECT_TRUE(vouchedFor.receive().code() == VB_AuthResultEx && vouchedFor.isServed());

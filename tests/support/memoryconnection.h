@@ -48,7 +48,6 @@ public:
 
     const char* methodName() const override { return "Memory"; }
     PeerAddress peer() const override { return itsPeer; }
-    bool isRemote() const override { return true; }
 
     bool send(std::span<const std::byte> data) override
     {

@@ -49,7 +49,7 @@ public:
     virtual std::string peerDigits() const { return {}; } // its address in digits; empty: the method has none
     // Whether the method itself has proved who the peer is; nothing: it cannot tell, and the peer needs a password.
     virtual std::optional<bool> authorize(std::string_view /*id*/, std::string_view /*owner*/) { return {}; }
-    virtual bool isRemote() const { return false; }                 // may come from another machine
+    virtual bool isRemote() const { return false; }                 // comes from another machine
     virtual std::optional<bool> onClientPort() const { return {}; } // nothing: the method knows no ports
 };
 using Connection = std::shared_ptr<smConnection>;

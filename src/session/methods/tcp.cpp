@@ -21,6 +21,7 @@ void TcpConnection::prepare(const std::string& host)
     const std::string name = host.empty() && options.dnsLookup ? socketPeerName(socket) : host;
     itsPeer = {name.empty() || name.size() > longestName ? peer.address : name, peer.port};
     itsAddress = peer.address;
+    isFromHere = peer.address == socketOwnAddress(socket);
     (void)socket.setKeepAlive(silentSeconds); // it works without
     if (platformOptions.tcpNoDelay && socket.setNoDelay() != 0) smTell(TCP_NODELAY_FAIL, peer.address);
     const auto windowSize = static_cast<int>(platformOptions.tcpWindowSizeBytes);

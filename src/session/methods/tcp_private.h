@@ -18,7 +18,7 @@ public:
     const char* methodName() const override { return isHttp ? "HTTP" : itsMethodName; }
     PeerAddress peer() const override { return itsPeer; }
     std::string peerDigits() const override { return itsAddress; }
-    bool isRemote() const override { return true; }
+    bool isRemote() const override { return !isFromHere; }
     std::optional<bool> onClientPort() const override { return isHttp ? std::optional(false) : isClientPort; }
 
     // Sets the options and finds out who the peer is, unless the caller knows how he is called. Before anybody asks.
@@ -30,6 +30,7 @@ private:
     const std::optional<bool> isClientPort;
     PeerAddress itsPeer;
     std::string itsAddress;
+    bool isFromHere = false;
 };
 
 struct TcpPortKind {

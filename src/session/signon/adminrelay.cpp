@@ -11,6 +11,7 @@
 #include "output/stream.h"
 #include "session/signon/outbound_private.h"
 #include "session/signon/smauth.h"
+#include "session/signon/smguess.h"
 #include "session/signon/smkind_private.h"
 #include "session/signon/smsignon.h"
 #include "session/smstranger.h"
@@ -42,11 +43,7 @@ static const bool isWatching = (smAtSessionEnd(endRelay), true);
 
 // ---- The proof -----------------------------------------------------------------------------------------------------
 
-static Verb pass(SESSDESC& from, SESSDESC& to)
-{
-    const Verb verb = SmRecvVerb(from);
-    return verb && SmSendVerb(to, verb.bytes()) == 0 ? verb : Verb();
-}
+static Verb pass(const Verb& verb, SESSDESC& to) { return verb && SmSendVerb(to, verb.bytes()) == 0 ? verb : Verb(); }
 
 static int refuse(SESSDESC& client, Message<Int, Text, Text> reason)
 {
@@ -56,22 +53,26 @@ static int refuse(SESSDESC& client, Message<Int, Text, Text> reason)
 }
 
 // The server can end the exchange with its verdict at once.
-static bool passProof(SESSDESC& client, SESSDESC& server)
+static bool passProof(const Verb& first, SESSDESC& client, SESSDESC& server)
 {
-    if (!pass(client, server)) return false;
-    const Verb answer = pass(server, client);
+    if (!pass(first, server)) return false;
+    const Verb answer = pass(SmRecvVerb(server), client);
     if (answer.code() == VB_AuthResult) smTellRefusal(client, SESS_REFU_BADPASSW_ADMIN);
-    return answer.code() == VB_SignOnAuth && pass(client, server);
+    return answer.code() == VB_SignOnAuth && pass(SmRecvVerb(client), server);
 }
 
+// At the server all who come through this agent have its address, so they take their turns here.
 static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
 {
     if (!client.funcMap.has(canAes)) return refuse(client, SESS_REFU_DLCLIENT);
+    const Verb first = client.authRequired ? SmRecvVerb(client) : Verb();
+    if (first && !smAwaitTurn(client, client.id)) return authFailed;
     if (smBeginSignOn(server, mustProve)) return refuse(client, SESS_REFU_SERVER_AWAY);
-    if (mustProve && !passProof(client, *server.sess)) return authFailed;
+    if (mustProve && !passProof(first, client, *server.sess)) return authFailed;
     const Verb verdict = server.receive(VB_AuthResult);
     if (verdict[vb::AuthResult::result] != static_cast<std::uint8_t>(AuthVerdict::accepted))
         return refuse(client, SESS_REFU_BADPASSW_ADMIN);
+    if (mustProve) smNoteRight(client, client.id);
     return authOk;
 }
 

@@ -149,9 +149,14 @@ static bool takeTurn(SESSDESC& sess, std::string_view name)
     return sess.isOutbound || smAwaitTurn(sess, name); // nobody guesses who waits for a call
 }
 
-static int authenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password,
-                        AuthText text)
+static void giveTurnBack(const SESSDESC& sess, std::string_view name)
 {
+    if (!sess.isOutbound) smNoteRight(sess, name);
+}
+
+int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password, AuthText text)
+{
+    if (!sess.authRequired) return authOk;
     const bool aes = usesAes(sess, type);
     TRACE(CRYPTO, "session %u: %.*s authenticates with %s", sess.sessNum, static_cast<int>(name.size()), name.data(),
           aes ? "AES" : "DES");
@@ -171,19 +176,23 @@ static int authenticate(SESSDESC& sess, std::string_view name, ClientType type, 
     if (!last || !proof.isGood(last[vb::SignOnAuth::authData], challenge)) return authWrong;
     sess.key = proof.sessionKey;
     if (aes) admNoteAes(party, name);
+    giveTurnBack(sess, name);
     return authOk;
 }
 
-template <typename Exchange> static int noted(SESSDESC& sess, std::string_view name, Exchange exchange)
+bool smOpenProven(const SESSDESC& sess, const std::string& name, std::string_view password)
 {
-    const int rc = sess.authRequired ? exchange() : int{authOk};
-    if (sess.authRequired && rc == authOk && !sess.isOutbound) smNoteRight(sess, name);
-    return rc;
-}
-
-int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password, AuthText text)
-{
-    return noted(sess, name, [&] { return authenticate(sess, name, type, password, text); });
+    AdminOpen now;
+    AdmAnswer answer = admOpenAdmin(name, now);
+    const bool isOpen = !answer;
+    const AdmSecret known{std::move(now.password)};
+    if (!answer && known.text != password) answer = admBadPassword;
+    if (!answer) answer = admUpdateAdminSignOn(name, true);
+    if (!answer) return true;
+    if (isOpen) admCloseAdmin(name);
+    smTell(answer == admBadPassword ? SESS_REFU_BADPASSW_ADMIN : smRefusalFor(answer).message,
+           static_cast<int>(sess.sessNum), name, sess.platform);
+    return false;
 }
 
 // ---- Node and administrator ----------------------------------------------------------------------------------------
@@ -199,6 +208,22 @@ struct Party {
     Proof proof{};
 };
 } // namespace
+
+// Whoever knows one party's password can try the other one's. A client that has just one sends that for both.
+static bool hasGuess(std::span<const Party> parties, const Verb& first)
+{
+    return std::any_of(parties.begin(), parties.end(), [&](const Party& party) {
+        const std::span<const std::byte> message = first[party.field];
+        const auto opens = [message](const Party& one) { return one.takesPart && Proof(one.proof).open(message); };
+        return party.takesPart && !message.empty() && std::none_of(parties.begin(), parties.end(), opens);
+    });
+}
+
+static void blame(const Party& party)
+{
+    (void)(party.kind == AdmParty::admin ? admUpdateAdminSignOn(party.claim.name, false)
+                                         : admUpdateNodeSignOn(party.claim.name, {}, false));
+}
 
 // A party that used a wrong password gets an answer like the other one, which it cannot read.
 static int openAll(std::span<Party> parties, const Verb& first)
@@ -238,9 +263,9 @@ static std::string_view triedName(const Claim& node, const Claim& user)
     return user.name.empty() ? node.name : user.name;
 }
 
-static int authenticateBoth(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results,
-                            bool isSecondary)
+int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results, bool isSecondary)
 {
+    if (!sess.authRequired) return authOk;
     const bool hasUser = !user.name.empty(), aes = usesAes(sess, sess.clientType);
     results = {authWrong, authWrong};
     Party parties[] = {
@@ -259,25 +284,26 @@ static int authenticateBoth(SESSDESC& sess, const Claim& node, const Claim& user
     const int opened = openAll(parties, first);
     if (opened < 0) return noKeys(sess);
     if (opened == 0) return authWrong;
+    const bool isGuess = hasGuess(parties, first);
     if (!answerAll(sess, parties, challenge)) return authFailed;
     const Verb last = receiveLast(sess, VB_SignOnAuthEx);
     if (!last) return authWrong;
-    for (Party& party : parties)
-        if (party.takesPart && party.proof.isGood(last[party.field], challenge)) party.result = authOk;
-
-    for (const Party& party : parties) {
-        if (party.result != authOk) continue;
+    const Party* proven = nullptr;
+    for (Party& party : parties) {
+        if (!party.takesPart || !party.proof.isGood(last[party.field], challenge)) continue;
+        party.result = authOk;
         if (aes) admNoteAes(party.kind, party.claim.name);
-        (isSecondary ? sess.secondaryKey : sess.key) = party.proof.sessionKey;
-        if (!isSecondary) keepPassword(sess, party.claim.password, &party == parties);
-        return authOk;
+        if (!proven) proven = &party;
     }
-    return authWrong;
-}
+    if (!proven) return authWrong;
 
-int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results, bool isSecondary)
-{
-    return noted(sess, triedName(node, user), [&] { return authenticateBoth(sess, node, user, results, isSecondary); });
+    (isSecondary ? sess.secondaryKey : sess.key) = proven->proof.sessionKey;
+    if (!isSecondary) keepPassword(sess, proven->claim.password, proven == parties);
+    if (isGuess)
+        blame(parties[proven == parties]); // the other one
+    else
+        giveTurnBack(sess, triedName(node, user));
+    return authOk;
 }
 
 // ---- The sign-on of a node -----------------------------------------------------------------------------------------

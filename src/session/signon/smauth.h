@@ -35,6 +35,10 @@ struct SignOnResults { // AuthRc of the node, and of the administrator who signs
 [[nodiscard]] int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
                                        SignOnResults& results, bool isSecondary = false);
 
+// Opens an administrator who has proved this password, and notes his sign-on; the caller closes him. False: meanwhile
+// he has got another one, or is locked or gone, or it cannot be noted. That has been told.
+[[nodiscard]] bool smOpenProven(const SESSDESC& sess, const std::string& name, std::string_view password);
+
 // Whether administrators may sign on now. One with system authority always may: he can allow it to the others.
 bool smIsAdminEnabled(std::string_view name);
 

@@ -2,13 +2,14 @@
 
 #include <map>
 
-#include "command/admtables.h"
+#include "db/db.h"
+#include "db/table.h"
 #include "kernel/admavail.h"
-#include "kernel/strings.h"
+#include "output/dump.h"
 #include "platform/clock.h"
 #include "platform/socket.h"
 
-static constexpr std::uint64_t secondNs = 1'000'000'000, priceNs = 5 * secondNs;
+static constexpr std::uint64_t secondNs = 1'000'000'000;
 
 using Guesser = std::pair<std::string, std::string>; // network and name; without a network: all strangers to the name
 using Times = std::map<Guesser, std::uint64_t>;
@@ -36,15 +37,16 @@ static std::vector<Waiter*> waiters GUARDED_BY(mutex); // the newest last
 Waiter::Waiter(Guesser guesser) : guesser(std::move(guesser)) { waiters.push_back(this); }
 Waiter::~Waiter() { std::erase(waiters, this); }
 
+static constexpr std::string_view thisMachine = "local";
+
 // The network by its digits: what an address is called, its owner decides.
 static Guesser guesserOf(const SESSDESC& sess, std::string_view name)
 {
     constexpr std::size_t longest = 80; // no right name is longer
-    const std::string digits = sess.connection->peerDigits();
-    return {digits.empty() ? "local" : socketNetworkOf(digits), std::string(name.substr(0, longest))};
+    const smConnection& connection = *sess.connection;
+    return {connection.isRemote() ? socketNetworkOf(connection.peerDigits()) : std::string(thisMachine),
+            std::string(name.substr(0, longest))};
 }
-
-// ---- Debts ---------------------------------------------------------------------------------------------------------
 
 static std::uint64_t timeOf(const Times& times, const Guesser& guesser)
 {
@@ -61,19 +63,76 @@ static void setTime(Times& times, const Guesser& guesser, std::uint64_t timeNs)
     times[guesser] = timeNs;
 }
 
-static Guesser debtorOf(const Guesser& guesser) REQUIRES(mutex)
+// ---- Networks in which a name has signed on ------------------------------------------------------------------------
+
+namespace
 {
-    return signOns.contains(guesser) ? guesser : Guesser{"", guesser.second};
+struct KnownNetworks {
+    std::uint32_t kind = 103; // fixed: stored; tells these rows from others of the table
+    std::string name{};
+    std::string networks{}; // the newest first, each between spaces
+};
+} // namespace
+static const Table<KnownNetworks> knownNetworks{"Extended.Attrs",
+                                                2,
+                                                {&KnownNetworks::kind, &KnownNetworks::name, &KnownNetworks::networks,
+                                                 nullptr, nullptr, nullptr, nullptr, nullptr}};
+
+static std::string markOf(const Guesser& guesser)
+{
+    return " " + hexDump(std::as_bytes(std::span(guesser.first)), dumpHex) + " ";
 }
 
-static std::uint64_t mostOwedNs(const Guesser& debtor) { return (debtor.first.empty() ? 5 : 20) * priceNs; }
+static bool isKnown(const Guesser& guesser) REQUIRES(mutex)
+{
+    return guesser.first == thisMachine || signOns.contains(guesser);
+}
 
-static void charge(const Guesser& guesser, std::uint64_t nowNs) REQUIRES(mutex)
+// A storage agent works for clients of its own machine, and keeps nothing.
+static void recall(const Guesser& guesser)
+{
+    {
+        const Locked locked(mutex);
+        if (isKnown(guesser) || isStorageAgent()) return;
+    }
+    KnownNetworks row{.name = guesser.second};
+    const tmTxn txn(HERE);
+    if (!txn || knownNetworks.fetch(txn, row) || row.networks.find(markOf(guesser)) == std::string::npos) return;
+    const Locked locked(mutex);
+    setTime(signOns, guesser, clockMonotonicNs());
+}
+
+// What cannot be written now matters only after a restart, until the next sign-on.
+static void record(const Guesser& guesser)
+{
+    constexpr std::size_t longest = 400; // a dozen networks
+    if (isStorageAgent() || dbIsHeld()) return;
+    KnownNetworks row{.name = guesser.second};
+    tmTxn txn(HERE);
+    if (!txn) return;
+    const int found = knownNetworks.fetch(txn, row);
+    if (found && found != tbNotFound) return;
+    row.networks = markOf(guesser) + row.networks.substr(std::min<std::size_t>(row.networks.size(), 1));
+    if (row.networks.size() > longest) row.networks.resize(row.networks.rfind(' ', longest) + 1);
+    if ((found ? knownNetworks.insert(txn, row) : knownNetworks.update(txn, row, &KnownNetworks::networks)) == tbOk)
+        (void)txn.end();
+}
+
+// ---- Debts ---------------------------------------------------------------------------------------------------------
+
+static Guesser debtorOf(const Guesser& guesser) REQUIRES(mutex)
+{
+    return isKnown(guesser) ? guesser : Guesser{"", guesser.second};
+}
+
+static std::uint64_t priceOf(const Guesser& debtor) { return (debtor.first.empty() ? 4 : 1) * secondNs; }
+
+static void charge(const Guesser& guesser, std::uint64_t priceNs, std::uint64_t nowNs) REQUIRES(mutex)
 {
     setTime(debts, guesser, std::max(timeOf(debts, guesser), nowNs) + priceNs);
 }
 
-static void giveBack(const Guesser& guesser) REQUIRES(mutex)
+static void giveBack(const Guesser& guesser, std::uint64_t priceNs) REQUIRES(mutex)
 {
     const auto debt = debts.find(guesser);
     if (debt != debts.end()) debt->second -= std::min(debt->second, priceNs);
@@ -93,33 +152,19 @@ static Waiter* nextOf(const Guesser& debtor) REQUIRES(mutex)
 
 static void giveTurns(const Guesser& debtor) REQUIRES(mutex)
 {
-    const std::uint64_t nowNs = clockMonotonicNs();
-    while (timeOf(debts, debtor) + priceNs <= nowNs + mostOwedNs(debtor)) {
+    constexpr std::uint64_t mostOwedNs = 20 * secondNs;
+    const std::uint64_t nowNs = clockMonotonicNs(), priceNs = priceOf(debtor);
+    while (timeOf(debts, debtor) + priceNs <= nowNs + mostOwedNs) {
         Waiter* const next = nextOf(debtor);
         if (!next) return;
         next->hasTurn = true;
-        charge(debtor, nowNs);
-        if (debtor != next->guesser) charge(next->guesser, nowNs);
+        charge(debtor, priceNs, nowNs);
+        if (debtor != next->guesser) charge(next->guesser, priceNs, nowNs);
         changed.broadcast();
     }
 }
 
 static bool isInVain(const SESSDESC& sess) { return smHasEnded(sess) || admIsHalting() || !sess.connection->hasPeer(); }
-
-// Since the start the node may not have signed on yet.
-static void recallNode(const Guesser& guesser)
-{
-    {
-        const Locked locked(mutex);
-        if (signOns.contains(guesser)) return;
-    }
-    NodeAddress last;
-    last.node = strUpper(guesser.second);
-    const tmTxn txn(HERE);
-    if (!txn || nodeAddresses.fetch(txn, last) || socketNetworkOf(last.hostAddress) != guesser.first) return;
-    const Locked locked(mutex);
-    setTime(signOns, guesser, clockMonotonicNs());
-}
 
 static bool awaitTurn(const SESSDESC& sess, std::string_view name)
 {
@@ -127,7 +172,7 @@ static bool awaitTurn(const SESSDESC& sess, std::string_view name)
     constexpr std::uint32_t lookMs = 200;
     const std::uint64_t endNs = clockMonotonicNs() + longestNs;
     const Guesser guesser = guesserOf(sess, name);
-    if (!isStorageAgent()) recallNode(guesser);
+    recall(guesser);
     const Locked locked(mutex);
     Waiter me(guesser);
     for (;;) {
@@ -150,11 +195,17 @@ bool smAwaitTurn(SESSDESC& sess, std::string_view name)
 void smNoteRight(const SESSDESC& sess, std::string_view name)
 {
     const Guesser guesser = guesserOf(sess, name);
-    const Locked locked(mutex);
-    const Guesser debtor = debtorOf(guesser);
-    giveBack(debtor);
-    if (debtor != guesser) giveBack(guesser);
-    setTime(signOns, guesser, clockMonotonicNs());
-    giveTurns(debtor);
-    if (debtor != guesser) giveTurns(guesser);
+    bool isNew = false;
+    {
+        const Locked locked(mutex);
+        const Guesser debtor = debtorOf(guesser);
+        const std::uint64_t priceNs = priceOf(debtor);
+        isNew = debtor != guesser;
+        giveBack(debtor, priceNs);
+        if (isNew) giveBack(guesser, priceNs);
+        setTime(signOns, guesser, clockMonotonicNs());
+        giveTurns(debtor);
+        if (isNew) giveTurns(guesser);
+    }
+    if (isNew) record(guesser);
 }

@@ -1,7 +1,8 @@
-// Whoever guesses passwords is slowed down. Each try for a name costs five seconds, which the right password gives
-// back, and who owes for five tries waits. A network in which the name has signed on owes for itself, and waits after
-// twenty; all others owe together. Of those who wait the one goes next whose network has not tried for longest, and of
-// its own the newest: so neither wrong tries nor crowds that only wait keep out whoever knows the password.
+// Whoever guesses passwords is slowed down. Each try for a name costs some seconds, which the right password gives
+// back, and who owes for twenty seconds waits. This machine, and each network in which the name has signed on, owe for
+// themselves, a second a try. All others owe together, four seconds a try. Of those who wait the one goes next whose
+// network has not tried for longest, and of its own the newest: so neither wrong tries nor crowds that only wait keep
+// out whoever knows the password.
 #pragma once
 
 #include <string_view>

@@ -50,9 +50,12 @@ void SmTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former 
 // How they sign on.
 void smOpenRegistration(SESSDESC& sess, SignOn& signOn);
 void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
-void smUseNode(SESSDESC& sess, SignOn& signOn); // the node that has been opened is the session's
-// The node has had clients that name things like this; older ones are told apart by it.
-[[nodiscard]] AdmAnswer smUpdateNodeConversion(const SESSDESC& sess, std::uint16_t names);
+// Goes on with the node, if it can be had. Whoever only says its name keeps nobody from changing or removing it: it is
+// in use from smNoteNode on.
+[[nodiscard]] AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&));
+// The peer has proved the password. From now on the node has had clients that name things like this; older ones are
+// told apart by it. False: he cannot come in, and gets no answer.
+[[nodiscard]] bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names);
 void HandleNodeSession(SESSDESC& sess, SignOn& signOn);
 void smServerNodeSetup(SESSDESC& sess, SignOn& signOn);
 void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& client);

@@ -44,19 +44,14 @@ static bool mayListen(SESSDESC& sess)
     return false;
 }
 
-static void authenticate(SESSDESC& sess, SignOn& signOn, const AdminOpen& admin)
+static bool authenticate(SESSDESC& sess, const SignOn& signOn, const AdminOpen& admin)
 {
-    if (smSendSignOnResp(sess, signOnAccepted) != 0) return;
+    if (smSendSignOnResp(sess, signOnAccepted) != 0) return false;
     const bool isServersBusiness = isStorageAgent() && signOn.password.empty();
     const int rc =
         isServersBusiness ? smProveAtServer(sess) : SmAuthenticate(sess, sess.id, ClientType::admin, signOn.password);
-    if (rc == authWrong) return refusePassword(sess);
-    if (rc != authOk || !mayPassExpired(sess, admin) || !mayListen(sess)) return;
-    if (const AdmAnswer answer = admUpdateAdminSignOn(sess.id, true)) // no answer: the password was right
-        return smTellRefusal(sess, smRefusalFor(answer).message);
-    if (smSendAuthResult(sess, AuthVerdict::accepted, admin.lastAccess) != 0) return;
-    if (sess.kind != SessionKind::adminPassword) smForget(signOn.password);
-    smRunSession(sess, signOn);
+    if (rc == authWrong) refusePassword(sess);
+    return rc == authOk && mayPassExpired(sess, admin) && mayListen(sess);
 }
 
 void smAdminSetup(SESSDESC& sess, SignOn& signOn)
@@ -64,9 +59,13 @@ void smAdminSetup(SESSDESC& sess, SignOn& signOn)
     const std::string name = sess.id;
     AdminOpen admin;
     if (const AdmAnswer answer = admOpenAdmin(name, admin)) return smRefuse(sess, smRefusalFor(answer));
-    const AtEnd close([&name] { admCloseAdmin(name); });
+    admCloseAdmin(name); // who only says the name keeps nobody from changing or removing him
     signOn.password.swap(admin.password);
-    authenticate(sess, signOn, admin);
+    if (!authenticate(sess, signOn, admin) || !smOpenProven(sess, name, signOn.password)) return;
+    const AtEnd close([&name] { admCloseAdmin(name); });
+    if (smSendAuthResult(sess, AuthVerdict::accepted, admin.lastAccess) != 0) return;
+    if (sess.kind != SessionKind::adminPassword) smForget(signOn.password);
+    smRunSession(sess, signOn);
 }
 
 void smProxySetup(SESSDESC& sess, const Verb& first)

@@ -50,7 +50,7 @@ static SignOnCode smCheckNodeConversion(const SESSDESC& sess)
     return refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld);
 }
 
-AdmAnswer smUpdateNodeConversion(const SESSDESC& sess, std::uint16_t names)
+static AdmAnswer smUpdateNodeConversion(const SESSDESC& sess, std::uint16_t names)
 {
     std::uint16_t state = 0;
     if (const AdmAnswer answer = GetNodeConv(sess.id, state)) return answer;
@@ -105,7 +105,7 @@ static bool isCalled(const SESSDESC& sess, std::uint32_t node)
     return txn && !admCheckProxyNode(txn, sess.nodeId, node, mayAct) && mayAct;
 }
 
-void smUseNode(SESSDESC& sess, SignOn& signOn)
+static void takeNode(SESSDESC& sess, SignOn& signOn)
 {
     const NodeOpen& node = signOn.node;
     sess.isServerInitiated = isCalled(sess, node.id);
@@ -115,23 +115,47 @@ void smUseNode(SESSDESC& sess, SignOn& signOn)
     if (node.txnGroupMax != 0) sess.txnGroupMax = node.txnGroupMax;
 }
 
+AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&))
+{
+    const std::string name = sess.id;
+    if (const AdmAnswer answer = admOpenNode(name, sess.platform, sess.sessNum, signOn.node)) return answer;
+    admCloseNode(name, sess.sessNum);
+    takeNode(sess, signOn);
+    const AtEnd close([&] {
+        if (signOn.isNodeInUse) admCloseNode(name, sess.sessNum);
+    });
+    goOn(sess, signOn);
+    return admOk;
+}
+
+// The proof can have taken long: meanwhile the node can have got another password, or be locked or gone.
+static AdmAnswer beginUse(const SESSDESC& sess, SignOn& signOn)
+{
+    NodeOpen now;
+    if (const AdmAnswer answer = admOpenNode(sess.id, sess.platform, sess.sessNum, now)) return answer;
+    signOn.isNodeInUse = true;
+    const AdmSecret password{std::move(now.password)};
+    return now.id == sess.nodeId && password.text == signOn.password ? admOk : admBadPassword;
+}
+
 // Who has proved his password is never told that it is wrong, whatever else fails: when he cannot come in, the session
 // ends without an answer, and he tries again.
-static bool noteSignOn(SESSDESC& sess, const SignOnNote& note)
+bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names)
 {
     if (!smTakePlace(sess)) return false;
-    AdmAnswer answer = admUpdateNodeSignOn(sess.id, note, true);
-    if (!answer && sess.clientType == ClientType::node) answer = smUpdateNodeConversion(sess, namesOf(sess));
+    AdmAnswer answer = beginUse(sess, signOn);
+    if (!answer) answer = admUpdateNodeSignOn(sess.id, signOn.note, true);
+    if (!answer && sess.clientType == ClientType::node) answer = smUpdateNodeConversion(sess, names);
     if (answer) smTellRefusal(sess, smRefusalFor(answer).message);
     return answer == admOk;
 }
 
 // ---- One password: servers, and whoever changes it -----------------------------------------------------------------
 
-static bool authenticateNode(SESSDESC& sess, const SignOn& signOn)
+static bool authenticateNode(SESSDESC& sess, SignOn& signOn)
 {
     const int rc = SmAuthenticate(sess, sess.id, sess.clientType, signOn.password);
-    if (rc == authOk) return noteSignOn(sess, signOn.note);
+    if (rc == authOk) return smNoteNode(sess, signOn, namesOf(sess));
     if (rc == authFailed) return false;
     if (rc == authWrong) {
         (void)admUpdateNodeSignOn(sess.id, signOn.note, false);
@@ -149,12 +173,7 @@ static SignOnCode checkForPassword(const SESSDESC& sess, const NodeOpen& node)
 
 static void openNodeAnd(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&))
 {
-    const std::string name = sess.id;
-    const AdmAnswer answer = admOpenNode(name, sess.platform, sess.sessNum, signOn.node);
-    if (answer) return smRefuse(sess, smRefusalFor(answer));
-    const AtEnd close([&] { admCloseNode(name, sess.sessNum); });
-    smUseNode(sess, signOn);
-    goOn(sess, signOn);
+    if (const AdmAnswer answer = smWithNode(sess, signOn, goOn)) smRefuse(sess, smRefusalFor(answer));
 }
 
 static void changePassword(SESSDESC& sess, SignOn& signOn)
@@ -204,7 +223,7 @@ class ClientSignOn
 {
 public:
     ClientSignOn(SESSDESC& sess, SignOn& signOn) : sess(sess), signOn(signOn) {}
-    ~ClientSignOn();
+    ~ClientSignOn() { forget(); }
     void run();
 
 private:
@@ -213,7 +232,7 @@ private:
     SignOnCode checkExpired();
     bool isOwnUser() const { return sess.userId == sess.id; }
     bool mayStillProve() const { return userAnswer.result == signOnExpired || userAnswer.result == signOnLocked; }
-    void closeUser();
+    void forget();
     bool answer();
     int authenticate();
     void refusePassword(int rc);
@@ -224,21 +243,16 @@ private:
     SESSDESC& sess;
     SignOn& signOn;
     AdminOpen user;
-    bool hasUser = false, isUserOpen = false;
+    bool hasUser = false, isUserKnown = false;
     UserAnswer userAnswer;
     SignOnOutcome outcome;
 };
 } // namespace
 
-ClientSignOn::~ClientSignOn()
+void ClientSignOn::forget()
 {
+    smForget(signOn.password);
     smForget(user.password);
-    closeUser();
-}
-
-void ClientSignOn::closeUser()
-{
-    if (std::exchange(isUserOpen, false)) admCloseAdmin(sess.userId);
 }
 
 SignOnCode ClientSignOn::lookUpUser()
@@ -249,9 +263,10 @@ SignOnCode ClientSignOn::lookUpUser()
     const bool suffices = std::bit_width(userAnswer.authority) > std::countr_zero(wanted);
     if (!answer && !suffices) answer = admNotAuthorized;
     if (!answer) answer = admOpenAdmin(sess.userId, user);
-    isUserOpen = answer == admOk;
+    if (!answer) admCloseAdmin(sess.userId);
     // A storage agent does not know the passwords of administrators with system authority.
     if (!answer && isStorageAgent() && user.password.empty()) answer = admNotAuthorized;
+    isUserKnown = answer == admOk;
     if (!answer && !user.passwordExpired) return signOnAccepted;
     const Refusal refusal = answer ? smRefusalFor(answer) : Refusal{SESS_REFU_EXPPASSW_ADMIN, signOnExpired};
     if (!isOwnUser()) smTell(refusal.message, static_cast<int>(sess.sessNum), sess.userId, sess.platform);
@@ -292,8 +307,6 @@ int ClientSignOn::authenticate()
 {
     SignOnResults results{signOn.node.passwordExpired ? signOnExpired : signOnAccepted, userAnswer.result};
     const int rc = SmAuthenticateSignOn(sess, signOn.password, user.password, results);
-    smForget(signOn.password);
-    smForget(user.password);
     outcome = {results.node, results.user, signOn.node.lastAccess, user.lastAccess};
     return rc;
 }
@@ -304,7 +317,7 @@ void ClientSignOn::refusePassword(int rc)
     if (rc == authFailed) return;
     if (rc != authExpired) {
         if (!hasUser || isOwnUser()) (void)admUpdateNodeSignOn(sess.id, signOn.note, false);
-        if (isUserOpen) (void)admUpdateAdminSignOn(sess.userId, false);
+        if (isUserKnown) (void)admUpdateAdminSignOn(sess.userId, false);
     }
     if (hasUser && !isOwnUser())
         smTell(SESS_REFU_BADPASSW_ADMIN, static_cast<int>(sess.sessNum), sess.userId, sess.platform);
@@ -329,10 +342,10 @@ bool ClientSignOn::accept()
         (void)smSendSignOnAuthResult(sess, outcome);
         return false;
     }
-    if (!noteSignOn(sess, signOn.note)) return false;
-    if (isUserOpen && outcome.user == authOk && admUpdateAdminSignOn(sess.userId, true)) {
-        smTellRefusal(sess, SESS_REFU_INTERNAL_ERROR);
-        return false;
+    if (!smNoteNode(sess, signOn, namesOf(sess))) return false;
+    if (isUserKnown && outcome.user == authOk) {
+        if (!smOpenProven(sess, sess.userId, user.password)) return false;
+        admCloseAdmin(sess.userId);
     }
     return smSendSignOnAuthResult(sess, outcome) == 0;
 }
@@ -355,7 +368,7 @@ void ClientSignOn::run()
     if (!answer()) return;
     if (const int rc = authenticate()) return refusePassword(rc);
     if (!accept()) return;
-    closeUser();
+    forget();
     keepProvenUser();
     sess.crcMode = static_cast<CrcMode>(signOn.node.validateProtocol);
     smRunSession(sess, signOn);
@@ -420,7 +433,7 @@ void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& cli
     const AdmAnswer answer = admOpenNode(name, sess.platform, sess.sessNum, signOn.node);
     if (answer) return smTellRefusal(sess, smRefusalFor(answer).message);
     const AtEnd close([&] { admCloseNode(name, sess.sessNum); });
-    smUseNode(sess, signOn);
+    takeNode(sess, signOn);
     if (checkRelayed(sess, signOn.node)) return;
     if (!client.administrator.empty() && !useAdministrator(sess, signOn, client.administrator)) return;
     smForget(sess.password);

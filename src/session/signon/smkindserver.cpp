@@ -72,10 +72,21 @@ static bool agreeOnKey(SESSDESC& sess, SignOn& signOn)
 
 // ---- Sign-on -------------------------------------------------------------------------------------------------------
 
+// The proof can have taken long: meanwhile it can have got another one, or be locked or gone.
+static bool isStillPassword(const SESSDESC& sess, std::string_view password)
+{
+    ServerDefinition now;
+    if (admLookupServer(sess.id, now)) return false;
+    admReleaseServer(sess.id);
+    const AdmSecret known{std::move(now.password)}, other{std::move(now.nodePassword)};
+    return known.text == password;
+}
+
 static bool smCheckServerPassword(SESSDESC& sess, std::string_view password)
 {
-    const int rc = SmAuthenticate(sess, sess.id, ClientType::server, password);
+    int rc = SmAuthenticate(sess, sess.id, ClientType::server, password);
     if (rc == authFailed) return false;
+    if (rc == authOk && !isStillPassword(sess, password)) rc = authWrong;
     const AdmAnswer noted = admRecordServerSignOn(sess.id, sess.clientLevel, sess.funcMap, rc == authOk);
     if (rc == authOk && noted == admOk) return smSendAuthResult(sess, AuthVerdict::accepted) == 0;
     smTellRefusal(sess, rc == authOk ? smRefusalFor(noted).message : SESS_REFU_BADPASSW_SERVER);

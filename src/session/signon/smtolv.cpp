@@ -96,19 +96,10 @@ static std::uint8_t admitToNode(const SESSDESC& sess, const NodeOpen& node)
 // ---- The sign-on ---------------------------------------------------------------------------------------------------
 
 // From now on the node belongs to such clients, until a newer one uses it.
-static bool note(SESSDESC& sess, const SignOn& signOn)
-{
-    if (!smTakePlace(sess)) return false;
-    AdmAnswer answer = admUpdateNodeSignOn(sess.id, signOn.note, true);
-    if (!answer) answer = smUpdateNodeConversion(sess, tolvNames);
-    if (answer) smTellRefusal(sess, smRefusalFor(answer).message);
-    return !answer;
-}
-
-static bool prove(SESSDESC& sess, const SignOn& signOn)
+static bool prove(SESSDESC& sess, SignOn& signOn)
 {
     const int rc = SmAuthenticate(sess, sess.id, ClientType::node, signOn.password, AuthText::ebcdic);
-    if (rc == authOk) return note(sess, signOn); // no answer when that fails: the password was right
+    if (rc == authOk) return smNoteNode(sess, signOn, tolvNames);
     if (rc == authFailed) return false;
     if (rc == authWrong) {
         (void)admUpdateNodeSignOn(sess.id, signOn.note, false);
@@ -132,12 +123,8 @@ static void serveNode(SESSDESC& sess, SignOn& signOn)
 
 static void signOnNode(SESSDESC& sess, SignOn& signOn)
 {
-    const std::string name = sess.id;
-    if (const AdmAnswer answer = admOpenNode(name, sess.platform, sess.sessNum, signOn.node))
-        return (void)TolvSendSignOnResp(sess, refuse(sess, answer));
-    const AtEnd close([&] { admCloseNode(name, sess.sessNum); });
-    smUseNode(sess, signOn);
-    serveNode(sess, signOn);
+    if (const AdmAnswer answer = smWithNode(sess, signOn, serveNode))
+        (void)TolvSendSignOnResp(sess, refuse(sess, answer));
 }
 
 static void takeNames(SESSDESC& sess, const Verb& verb)
