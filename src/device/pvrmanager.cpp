@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <list>
+#include <set>
 
 #include "command/admsettings.h"
 #include "device/mms/mmsmounted.h"
@@ -106,6 +107,12 @@ template <typename Is> static Claim claimFirst(Is is)
         if (!found || !found->isBusy) return Claim(found);
         changed.wait(mutex);
     }
+}
+
+template <typename Is> static Claim claimNext(Is is)
+{
+    const Locked lock(mutex);
+    return Claim(find([&is](const Lent& one) { return !one.isBusy && is(one); }));
 }
 
 template <typename Is> static std::vector<Claim> claimAll(Is is)
@@ -652,8 +659,13 @@ void PvrMgrMpPoll()
     const auto isLost = [now, timeout](const Lent& one) {
         return !one.isIdle && one.seenNs + timeout * minuteNs <= now;
     };
-    for (Claim& one : claimAll(isUnused)) takeBack(one);
-    for (Claim& one : claimAll(isLost)) {
+    std::set<std::string> silent; // a client that does not answer is not waited for again for each volume
+    while (Claim one = claimNext(isUnused)) {
+        const int rc = silent.contains(one->client) ? libShareLost : askForIdleVolume(*one);
+        if (rc == libShareLost) silent.insert(one->client);
+        recover(one, rc == libShareOk);
+    }
+    while (Claim one = claimNext(isLost)) {
         if (one->drive)
             outMountMsgf(PVR_SHARED_SRV_RECLAIM_DRIVE, one->drive.definition().name, one->devClass->library,
                          one->client, static_cast<int>(timeout * 60));

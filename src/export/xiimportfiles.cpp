@@ -8,6 +8,7 @@
 #include "command/admnode.h"
 #include "inventory/imfs.h"
 #include "inventory/imids.h"
+#include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
 #include "inventory/imspacemgquery.h"
 #include "kernel/bytes.h"
@@ -39,10 +40,13 @@ static std::string shownNames(const std::string& high, const std::string& low)
     return outDisplayName(high) + " " + outDisplayName(low);
 }
 
-// Nothing that a damaged export says may reach the tables.
-template <typename Record> static bool canHaveNames(const Record& record)
+// Nothing that a damaged export says may reach the tables. A client that gets more than clients can send would restore
+// nothing of the whole filespace.
+template <typename Record> static bool isSound(const Record& record)
 {
-    return !imIsLongNameReference(record.high) && record.low.size() <= imLongestLowName;
+    return !imIsLongNameReference(record.high) && record.high.size() <= imLongestPathName &&
+           record.low.size() <= imLongestLowName && record.owner.size() <= imLongestOwner &&
+           record.info.size() <= imLongestInfo;
 }
 
 static std::uint8_t wireType(ImObject type) { return smObjTypeToWire(static_cast<std::uint8_t>(type)); }
@@ -117,7 +121,8 @@ XiRc XiFileImport::importArchive(XiArchiveRecord& record, XiNewFile& file)
     const ImObject type = xiStreamToObjType(record.type);
     if (!bind(record, CopyType::archive, file.binding)) return skip(file, nodeNoDestination);
     const auto cipher = static_cast<std::uint8_t>(record.cipher & ~XiArchiveRecord::isHeld);
-    if (!canHaveNames(record) || !takeKey(record, cipher, record.key, archive.clientKey))
+    if (!isSound(record) || record.description.size() > imLongestDescription ||
+        !takeKey(record, cipher, record.key, archive.clientKey))
         return skip(file, nodeInternal);
     if (parms.streamVersion < firstWithRetention)
         record.retention = record.inserted;
@@ -236,7 +241,7 @@ XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const s
     ImObject type = xiStreamToObjType(record.type);
     if (type == ImObject::fileBase) type = ImObject::file; // its groups tell that
     if (!bind(record, CopyType::backup, file.binding)) return skip(file, nodeNoDestination);
-    if (!canHaveNames(record) || !takeKey(record, record.cipher, record.key, backup.clientKey))
+    if (!isSound(record) || !takeKey(record, record.cipher, record.key, backup.clientKey))
         return skip(file, nodeInternal);
     moveDates(record.deactivated);
     backup.object = {place.nodeId, place.fs, type, record.high, record.low, file.binding.copyGroup};
@@ -301,8 +306,15 @@ VerbBuilder XiFileImport::headerOf(const XiSpaceMgRecord& record) const
     return header;
 }
 
+static bool isSound(const XiSpaceMgRecord& record)
+{
+    return record.externalId.size() <= imLongestExternalId && record.alias.size() <= imLongestHighName &&
+           record.info.size() <= imLongestInfo;
+}
+
 XiRc XiFileImport::importSpaceManaged(const XiSpaceMgRecord& record, XiNewFile& file)
 {
+    if (!isSound(record)) return skip(file, nodeInternal);
     SpaceManagedObject known;
     {
         const tmTxn reads(HERE);

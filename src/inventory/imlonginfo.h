@@ -4,6 +4,10 @@
 
 #include "inventory/im.h"
 
+// What clients can send with an object, and take back.
+inline constexpr std::size_t imLongestInfo = 1536, imLongestPathName = 8192, imLongestOwner = 64,
+                             imLongestDescription = 255, imLongestExternalId = 64;
+
 // Before a row is written whose texts come from its client.
 template <typename Row> [[nodiscard]] ImRc imStoreInfo(tmTxnDesc* txn, Row& row);
 // For one who reads it.

@@ -20,6 +20,7 @@ struct RpcCall {
     std::string client{}; // its address, in digits
     std::uint32_t id = 0, program = 0, version = 0, procedure = 0;
     std::uint32_t credentialKind = 0;
+    std::uint32_t mostData = 0; // that one reply should carry
     std::string_view credential{};
     XdrReader arguments{};
     XdrWriter results{};

@@ -80,11 +80,11 @@ static std::vector<std::byte> dispatch(const RpcProgram& program, RpcCall& call)
 // The whole reply; empty: the call makes no sense, and gets none. What a call says of its user is the word of the
 // client's machine only when it comes from a port that no user can have.
 static std::vector<std::byte> answer(const RpcProgram& program, RpcKept& kept, const std::string& client, int port,
-                                     std::span<const std::byte> bytes)
+                                     std::uint32_t mostData, std::span<const std::byte> bytes)
 {
     constexpr int firstOfUsers = 1024;
     XdrReader reader(bytes);
-    RpcCall call{.kept = kept, .client = client};
+    RpcCall call{.kept = kept, .client = client, .mostData = mostData};
     call.id = reader.number();
     const std::uint32_t kind = reader.number(), version = reader.number();
     call.program = reader.number();
@@ -226,14 +226,16 @@ void RpcService::halt()
     while (threads > 0) ended.wait(mutex);
 }
 
+// A datagram goes in fragments, and is lost with any of them.
 void RpcService::serveDatagrams()
 {
+    constexpr std::uint32_t mostData = 8192;
     std::vector<std::byte> buffer(longestCall);
     DatagramSocket::Sender sender;
     while (const std::size_t size = datagrams.receive(buffer, sender)) {
         RpcKept nothing;
         const std::string client = sender.address();
-        const auto reply = answer(program, nothing, client, sender.port(), std::span(buffer).first(size));
+        const auto reply = answer(program, nothing, client, sender.port(), mostData, std::span(buffer).first(size));
         if (!reply.empty()) datagrams.send(reply, sender);
     }
 }
@@ -295,8 +297,10 @@ static void awaitCall(const Socket& from, RpcKept& kept)
     if (clockMonotonicNs() - kept.usedAtNs >= patienceMs * std::uint64_t{1'000'000}) kept.what.reset();
 }
 
+// Each has a few times its longest reply in memory while it is served.
 void RpcService::serveConnection(Connection& connection)
 {
+    constexpr std::uint32_t mostData = 65536;
     constexpr std::string_view mapped = "::ffff:"; // an address of IPv4 as IPv6 tells it
     const SocketPeer peer = socketPeer(connection.socket);
     const std::string client = peer.address.substr(peer.address.starts_with(mapped) ? mapped.size() : 0);
@@ -304,7 +308,7 @@ void RpcService::serveConnection(Connection& connection)
     RpcKept kept;
     for (std::vector<std::byte> call; rpcReceiveRecord(connection.socket, longestCall, call);) {
         connection.idleSinceNs = UINT64_MAX;
-        const std::vector<std::byte> reply = answer(program, kept, client, port, call);
+        const std::vector<std::byte> reply = answer(program, kept, client, port, mostData, call);
         connection.idleSinceNs = clockMonotonicNs(); // now it is the client's turn, first to read
         if (reply.empty() || !rpcSendRecord(connection.socket, reply)) return;
         awaitCall(connection.socket, kept);

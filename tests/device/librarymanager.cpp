@@ -2,6 +2,7 @@
 #include "support/librarymanager.h"
 #include "device/pvrmanager.h"
 #include "messages/admin.h"
+#include "platform/socket.h"
 #include "session/verbs/verbs.h"
 #include "support/storagetest.h"
 
@@ -116,6 +117,21 @@ TEST_F(LibraryManager, FetchesIdleVolumesForOthers)
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL001=BRANCH VOL002=MANAGER ");
     EXPECT_EQ(manager.driveOf("VOL000"), "");
     EXPECT_NE(manager.driveOf("VOL001"), "");
+}
+
+TEST_F(LibraryManager, PutsItsOwnVolumesAwayWhileAClientIsSilent)
+{
+    ServerSession branch = as("BRANCH");
+    LibShareToken token = acquire(*branch);
+    Socket silent;
+    EXPECT_EQ(silent.listen(0), 0);
+    EXPECT_EQ(manager.run("update server branch lladdress=" + std::to_string(silent.port())).rc, RC_OK);
+    EXPECT_EQ(manager.run("update devclass tapes mountretention=0").rc, RC_OK);
+    EXPECT_EQ(open(*branch, token), "VOL000");
+    EXPECT_EQ(smCloseVol(*branch, {.volume = "VOL000"}, token.number), libShareOk); // to be fetched back now
+    EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
+    EXPECT_TRUE(untilTrue([this] { return manager.driveOf("VOL001").empty(); }));
+    EXPECT_NE(manager.driveOf("VOL000"), "");
 }
 
 TEST_F(LibraryManager, MountsIdleVolumesWhereTheirClientReachesThem)

@@ -400,6 +400,19 @@ TEST_F(ExportedFiles, KeysOfClientsGoAlong)
     }
 }
 
+// Not all who send exports are sound, and a client that gets more than it can take restores nothing of the filespace.
+TEST_F(ExportedFiles, OnlyWhatClientsCanHaveSentIsTaken)
+{
+    BackupObject bad{node, fs, ImState::active, ImObject::file, "/dir", "/bad", 1};
+    bad.info.assign(1537, 'x');
+    bad.managementClass = pmDefaultClass;
+    storeData({store(bad, 5000)}, 5000);
+    add("/good", 0);
+    finish("export node ann filedata=backup toserver=there");
+    EXPECT_EQ(read("/hom1"), (decltype(read(""))({{"/good", {0, 0}}})));
+    EXPECT_EQ(server.count(XI_OBJECT_NOT_TAKEN), 1u);
+}
+
 // A rule for all filespaces opens none there that did not come with it.
 TEST_F(ExportedFiles, WhoMayReadThemMayDoSoThere)
 {

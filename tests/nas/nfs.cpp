@@ -96,7 +96,7 @@ protected:
         std::string names;
         std::uint64_t cookie = 0;
         for (bool isEnd = false; !isEnd;) { // in small pieces
-            XdrReader answer = call(16, folder, XdrWriter().number64(cookie).number64(0).number(60));
+            XdrReader answer = call(16, folder, XdrWriter().number64(cookie).number64(0).number(180));
             EXPECT_EQ(answer.number(), 0u);
             (void)answer.fixed(4 + 84 + 8);
             while (answer.number()) {
@@ -213,6 +213,7 @@ TEST_F(Nfs, ANodesMachineReadsWhatIsExportedToItAndNothingElse)
     std::string got;
     for (std::string piece; !(piece = read(letter, got.size(), 8192)).empty();) got += piece;
     EXPECT_EQ(got == text, true) << got.size() << " " << text.size();
+    EXPECT_EQ(read(letter, 0, 65536) == text, true); // in one piece
     EXPECT_EQ(read(letter, 3, 4), text.substr(3, 4));
 
     // The handles of others can be guessed, so they are worth nothing.

@@ -42,7 +42,7 @@ static std::list<MountedPointer> mounted GUARDED_BY(mutex);
 static std::uint64_t mounts GUARDED_BY(mutex); // since the start
 static std::list<std::function<void()>> later GUARDED_BY(mutex);
 static bool halts GUARDED_BY(mutex);
-static ThreadIndex thread = -1;
+static ThreadIndex idleThread = -1, laterThread = -1;
 static std::vector<ThreadIndex> starting; // libraries
 
 // ---- Dismounting ---------------------------------------------------------------------------------------------------
@@ -89,25 +89,26 @@ static std::uint32_t retentionOf(const Mounted& one)
 }
 
 // Where somebody else gives out the drives, he is told that he can have this one. When he cannot be, the volume is
-// given up here.
-static void rest(const MountedPointer& one) REQUIRES(mutex)
+// given up here. Whether that took time.
+static bool rest(const MountedPointer& one) REQUIRES(mutex)
 {
     const LibraryPointer library = MmsFindLibDesc(one->devClass->library);
     const auto tell = library ? MmsTypeOf(library->type).rest : nullptr;
     if (!tell || !canLeave(*one) || one->isResting || !one->drive.works() || one->neededUntilNs > clockMonotonicNs())
-        return;
+        return false;
     const std::uint32_t retention = retentionOf(*one);
-    if (!retention) return;
+    if (!retention) return false;
     one->isMoving = true;
     bool isTold = false;
     {
         const Unlocked unlocked(mutex);
         isTold = tell(one->drive, one->volume, retention);
     }
-    if (!isTold) return dismount(one);
+    if (!isTold) return dismount(one), true;
     one->isResting = true;
     one->isMoving = false;
     changed.broadcast();
+    return true;
 }
 
 static std::uint64_t leavesAtNs(const Mounted& one)
@@ -121,7 +122,7 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
     const std::uint64_t now = clockMonotonicNs();
     std::uint64_t next = now + minuteNs;
     for (const MountedPointer& one : std::list(mounted)) {
-        rest(one);
+        if (rest(one)) next = now; // others may have become idle meanwhile
         const bool isLeft = one->session && one->session->expired();
         if (!canLeave(*one) || (one->isResting && !isLeft)) continue;
         const std::uint64_t leavesAt = leavesAtNs(*one);
@@ -134,10 +135,22 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
             outMsgf(OPER_IDLE_DISMOUNT, one->volume, static_cast<int>(minutes));
         }
         if (isIdle(*one)) dismount(one);
-        next = now; // others may have become idle meanwhile
+        next = now;
     }
     return next;
 }
+
+static int watchIdle()
+{
+    const Locked lock(mutex);
+    while (!halts) {
+        const std::uint64_t next = dismountUnused();
+        if (!halts) (void)changed.waitUntil(mutex, next);
+    }
+    return 0;
+}
+
+// ---- Work that others wait for no longer ---------------------------------------------------------------------------
 
 static void workLater() REQUIRES(mutex)
 {
@@ -156,7 +169,8 @@ void MmsDoLater(std::function<void()> work)
     changed.broadcast();
 }
 
-static int watchIdle()
+// Other servers and the software of libraries may take long to answer. No volume here stays in its drive for that.
+static int serveLater()
 {
     static constexpr std::uint64_t dayNs = 24 * 60 * minuteNs;
     std::uint64_t agesAtNs = clockMonotonicNs() + dayNs;
@@ -171,8 +185,7 @@ static int watchIdle()
             const Unlocked unlocked(mutex);
             PvrMgrMpPoll();
         }
-        const std::uint64_t next = dismountUnused();
-        if (!halts && later.empty()) (void)changed.waitUntil(mutex, next);
+        if (!halts && later.empty()) (void)changed.waitFor(mutex, minuteNs / 1'000'000);
     }
     return 0;
 }
@@ -361,7 +374,8 @@ int MmsStartMounted()
     pvrMgrResume(); // before anybody else can get these drives
     if (const int rc = mmsStartWatch()) return rc;
     startLibraries();
-    return pkCreateThread("PvrIdleThread", watchIdle, &thread);
+    if (const int rc = pkCreateThread("PvrIdleThread", watchIdle, &idleThread)) return rc;
+    return pkCreateThread("PvrLaterThread", serveLater, &laterThread);
 }
 
 void MmsHaltMounted()
@@ -373,7 +387,8 @@ void MmsHaltMounted()
     }
     for (const ThreadIndex one : std::exchange(starting, {})) (void)pkJoinThread(one);
     mmsHaltWatch();
-    if (thread >= 0) (void)pkJoinThread(std::exchange(thread, -1));
+    for (ThreadIndex* const one : {&idleThread, &laterThread})
+        if (*one >= 0) (void)pkJoinThread(std::exchange(*one, -1));
     const Locked lock(mutex);
     workLater();
     {

@@ -31,7 +31,7 @@ std::uint64_t MmsMountOf(const std::string& library, const std::string& volume);
 // type if that is none; false: there is none.
 bool MmsFreeIdleDrive(const std::string& library, DeviceType type);
 
-// For whoever must not wait, on the thread that dismounts volumes; at the latest while the server halts.
+// For whoever must not wait: on a thread that may. At the latest while the server halts.
 void MmsDoLater(std::function<void()> work);
 
 [[nodiscard]] int MmsStartMounted(); // 0, or not after a message

@@ -172,12 +172,10 @@ static void readLink(NfsCall& call)
     call.results.text(target);
 }
 
-static constexpr std::uint32_t longestRead = 8192;
-
 static void read(NfsCall& call)
 {
     const std::uint64_t offset = call.arguments.number64();
-    std::vector<std::byte> buffer(std::min(call.arguments.number(), longestRead));
+    std::vector<std::byte> buffer(std::min(call.arguments.number(), call.rpc.mostData));
     std::size_t got = 0;
     bool isEnd = false;
     if (call.object.type != KvsType::file) return fail(call, nfsInvalid);
@@ -191,13 +189,6 @@ static void read(NfsCall& call)
 }
 
 // ---- Reading folders -----------------------------------------------------------------------------------------------
-
-namespace
-{
-struct FolderRoom { // in the answer, as the client counts it
-    std::size_t names, all;
-};
-} // namespace
 
 static KvsEntries openFolder(NfsCall& call, std::uint64_t cookie, std::string_view verifier)
 {
@@ -223,25 +214,28 @@ static void writeEntry(NfsCall& call, const KvsEntry& entry, bool isPlus)
     if (isFound) call.results.text(nfsHandleOf(entry.id));
 }
 
+// The client says how much room it has for the names with their numbers, and for the whole answer.
 template <bool isPlus> static void readFolder(NfsCall& call)
 {
-    constexpr std::size_t nameCost = isPlus ? 20 : 16, entryCost = isPlus ? 120 : 16, longestAnswer = 8192;
+    constexpr std::size_t numbersSize = 20, endSize = 8;
     const std::uint64_t cookie = call.arguments.number64();
     const std::string_view verifier = call.arguments.fixed(8);
-    FolderRoom room{call.arguments.number(), longestAnswer};
-    room.all = std::min<std::size_t>(isPlus ? call.arguments.number() : room.names, longestAnswer);
+    std::size_t nameRoom = call.arguments.number();
+    const std::size_t room = std::min<std::size_t>(isPlus ? call.arguments.number() : nameRoom, call.rpc.mostData);
     const KvsEntries entries = openFolder(call, cookie, verifier);
     if (!entries) return;
     succeed(call);
     call.results.fixed(std::string_view("\0\0\0\0\0\0\0\0", 8));
     auto entry = std::upper_bound(entries->begin(), entries->end(), cookie,
                                   [](std::uint64_t behind, const KvsEntry& other) { return behind < other.cookie; });
-    for (; entry != entries->end(); ++entry) {
-        const std::size_t name = xdrPadded(entry->name.size());
-        if (name + nameCost > room.names || name + entryCost > room.all) break;
-        room.names -= name + nameCost;
-        room.all -= name + entryCost;
+    for (std::vector<std::byte>& answer = call.results.bytes; entry != entries->end(); ++entry) {
+        const std::size_t before = answer.size(), name = xdrPadded(entry->name.size()) + numbersSize;
         writeEntry(call, *entry, isPlus);
+        if (name > nameRoom || answer.size() + endSize > room) {
+            answer.resize(before);
+            break;
+        }
+        nameRoom -= name;
     }
     call.results.number(false).number(entry == entries->end());
 }
@@ -258,10 +252,10 @@ static void fsStatus(NfsCall& call)
 
 static void fsInfo(NfsCall& call)
 {
-    constexpr std::uint32_t usualFolder = 4096;
+    const std::uint32_t most = call.rpc.mostData;
     succeed(call);
-    for (int i = 0; i < 2; i++) call.results.number(longestRead).number(longestRead).number(1); // reading, writing
-    call.results.number(usualFolder).number64(0x7FFFFFFF00000000).number(0).number(1).number(0);
+    for (int i = 0; i < 2; i++) call.results.number(most).number(most).number(1); // reading, writing
+    call.results.number(most).number64(0x7FFFFFFF00000000).number(0).number(1).number(0);
 }
 
 static void pathLimits(NfsCall& call)
