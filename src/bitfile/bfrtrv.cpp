@@ -51,17 +51,13 @@ public:
     std::uint64_t delivered() const { return done; }
 
 private:
-    // A database that was restored can still have files whose places were overwritten since.
     BfRc read(SsReader& reader, std::uint64_t start, std::uint64_t end)
     {
-        bool isShredded = false;
-        const SsRc rc = reader.read(start + done, end - done, [&](std::span<const std::byte> piece) {
-            isShredded = range.offset + done == 0 && ssIsShredded(piece);
-            if (isCancelled || isShredded) return -1;
+        const SsRc rc = reader.read(start + done, end - done, [this](std::span<const std::byte> piece) {
+            if (isCancelled) return -1;
             done += piece.size();
             return sink.take(piece);
         });
-        if (isShredded) return bfDamaged;
         return rc == ssSinkFailed && isCancelled ? bfCancelled : bfStorageRc(rc);
     }
 
@@ -161,15 +157,6 @@ static BfRc readFrom(BfReads& reads, std::uint64_t id, const AggregatedFile& pla
     return rc;
 }
 
-static bool isStillThere(tmTxnDesc* txn, std::uint64_t id, const AggregatedFile& place)
-{
-    std::vector<AggregatedFile> now;
-    return !bfFindPlaces(txn, id, now) && std::any_of(now.begin(), now.end(), [&](const AggregatedFile& one) {
-        return one.aggregate == place.aggregate && one.length == place.length;
-    });
-}
-
-// On disks the places of deleted objects can be overwritten until somebody reads there.
 static BfRc readAny(BfReads& reads, std::uint64_t id, const std::vector<AggregatedFile>& places, Delivery& delivery)
 {
     BfRc result = bfNotFound;
@@ -177,10 +164,6 @@ static BfRc readAny(BfReads& reads, std::uint64_t id, const std::vector<Aggregat
     if (const BfRc rc = bfFindCandidates(reads.txn, places, candidates)) return rc;
     for (BfCandidate& one : candidates) {
         reads.open = std::make_unique<OpenCopy>(reads.txn, std::move(one.copy));
-        if (reads.open->copy.cluster.strategy == Strategy::disk && !isStillThere(reads.txn, id, one.place)) {
-            reads.open.reset();
-            return bfMoved;
-        }
         const BfRc rc = readFrom(reads, id, one.place, delivery);
         if (!canAnotherHelp(rc)) return rc;
         if (rc != bfNotFound && result != bfMoved) result = rc;

@@ -408,19 +408,19 @@ private:
 
 SsReader::SsReader(tmTxnDesc* txn, const SsGroup& group, SsStored stored)
     : txn(txn), group(group), stored(std::move(stored)), frameSize(ssGetFrameSize(this->stored.format)),
-      whole(ssStoredToDataSize(this->stored)),
-      active(std::make_unique<SsActive>(false, this->stored.segments.empty() ? 0 : this->stored.segments.front().pool,
-                                        group.id))
+      whole(ssStoredToDataSize(this->stored))
 {
 }
 SsReader::SsReader(MakeInput makeInput, const SsGroup& group, SsStored stored)
     : SsReader(nullptr, group, std::move(stored))
 {
     this->makeInput = std::move(makeInput);
+    const std::int32_t pool = this->stored.segments.empty() ? 0 : this->stored.segments.front().pool;
+    active = std::make_unique<SsActive>(false, pool, group.id);
 }
 SsReader::~SsReader() = default;
 
-std::uint32_t SsReader::lastVolume() const { return active->volume(); }
+std::uint32_t SsReader::lastVolume() const { return active ? active->volume() : 0; }
 
 SsRc SsReader::open()
 {
@@ -432,6 +432,7 @@ SsRc SsReader::open()
         return ssUnavailable;
     }
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
+    if (!active) active = std::make_unique<SsActive>(false, pool.id, group.id);
     if (!strategy) return ssInternal;
     makeInput = [strategy, txn = txn] { return strategy->retrieve(txn); };
     return ssOk;

@@ -116,9 +116,7 @@ private:
 // Gets the data in order. Another answer than 0 ends it: ssSinkFailed.
 using SsSink = std::function<int(std::span<const std::byte>)>;
 
-// A stored object, read in parts; what lies side by side is read and tested once. It is listed as being read from the
-// beginning to the end.
-class SsReader
+class SsReader // a stored object, read in parts; what lies side by side is read and tested once
 {
 public:
     // The transaction keeps the volume online, until the reader's end.
@@ -159,12 +157,3 @@ std::uint64_t ssStoredToDataSize(const SsStored& stored); // as the segments tel
 // offline; ssWriteFailed. Where errors do not matter only the first one is given, and not for destroyed volumes.
 [[nodiscard]] SsRc ssShred(tmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times,
                            bool ignoresErrors);
-
-struct SsPart { // of an object's data
-    std::uint64_t offset = 0, length = 0;
-};
-// Overwrites so many times what is not needed of an object on disks, in the order of the places; the rest can be read
-// as before. Nobody may read it meanwhile. ssNoSpace: it is stored in an older format.
-[[nodiscard]] SsRc ssShredParts(tmTxnDesc* txn, const SsGroup& group, const SsStored& stored,
-                                std::span<const SsPart> parts, std::uint32_t times);
-bool ssIsShredded(std::span<const std::byte> data); // so begins a file that lay in such a part

@@ -26,7 +26,6 @@ struct Objects {                        // survive the process that has stored t
     std::atomic<std::uint32_t> sizes[mostObjects]{};
     std::atomic<State> states[mostObjects]{};
     std::atomic<std::uint32_t> deleted{0}, shredded{0};
-    std::atomic<std::size_t> mostKept{30};
     std::atomic<bool> isDown{false}; // whatever commits from now on is lost
 };
 
@@ -111,7 +110,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
         EXPECT_EQ(got, objects.sizes[id]) << id;
     }
 
-    // The objects of which anything is left in the files. Pages side by side can belong to different ones.
+    // The objects of which anything is left in the files.
     std::set<std::uint64_t> found() const { return foundIn({engine.folder / "one", engine.folder / "two"}); }
     static std::set<std::uint64_t> foundIn(const std::vector<std::string>& names)
     {
@@ -123,8 +122,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
             EXPECT_EQ(file.open(name, fileRead), 0);
             EXPECT_EQ(file.readAt(0, std::as_writable_bytes(std::span(bytes)), got), 0);
             for (std::size_t at = 0; (at = bytes.find("<object ", at)) != std::string::npos; at += 8)
-                if (at % blkPageSize <= blkPageSize - 16 && bytes[at + 15] == '>')
-                    ids.insert(std::strtoull(bytes.c_str() + at + 8, nullptr, 10));
+                if (bytes.compare(at + 15, 1, ">") == 0) ids.insert(std::strtoull(bytes.c_str() + at + 8, nullptr, 10));
         }
         ids.erase(0); // a name that the header of a frame divides
         return ids;
@@ -261,41 +259,6 @@ TEST_F(ShreddingPool, ShredsPartsOfAllAggregatesWithRoomForOne)
     EXPECT_EQ(found(), kept);
 }
 
-// Nor in a next pool: then it is overwritten where it lies, beside what stays.
-TEST_F(ShreddingPool, ShredsPartsOfAggregatesWithoutAnyRoom)
-{
-    const auto some = storeTogether({3'000'000, 50'000, 4'000'000, 90}), others = storeTogether({7'500'000});
-    AggregatedFile place{0, some[1], some[0]};
-    {
-        tmTxn txn(HERE);
-        ASSERT_EQ(aggregatedFiles.fetch(txn, place), tbOk);
-    }
-    expectWhole(some[2]); // whoever still has the aggregate open could be reading what is deleted now
-    destroy(some[1]);
-    {
-        BfSession shredder(BfWork::shredding);
-        BfShredding pass;
-        EXPECT_EQ(bfShred(shredder, pass), bfOk);
-        EXPECT_EQ(pass.skippedFiles, 1u);
-    }
-    bfEndRtrv(session);
-    shredAll();
-    EXPECT_EQ(found(), std::set({some[0], some[2], some[3], others[0]}));
-    for (const std::size_t i : {0, 2, 3}) expectWhole(some[i]);
-    expectNoBlockLost();
-
-    { // as after a restore of the database
-        tmTxn txn(HERE);
-        ASSERT_EQ(aggregatedFiles.insert(txn, place), tbOk);
-        ASSERT_EQ(aggregateMembers.insert(txn, {0, place.aggregate, place.file}), tbOk);
-        ASSERT_EQ(txn.end(), tmOk);
-    }
-    BfRc rc;
-    std::uint64_t got;
-    EXPECT_TRUE(read(session, some[1], got, rc));
-    EXPECT_EQ(rc, bfDamaged);
-}
-
 TEST_F(ShreddingPool, OwesWhatWasDeletedWhileItShredded)
 {
     const auto some = storeTogether({700'000, 30'000, 5000});
@@ -341,14 +304,14 @@ void ShreddingPool::storeAndDelete() const
             BfRc rc = bfOk;
             for (int i = random() % 6; i >= 0 && !rc; i--) {
                 ids.push_back(objects.next++);
-                rc = store(by, txn, ids.back(), 100 + random() % (random() % 4 ? 20'000 : 400'000));
+                rc = store(by, txn, ids.back(), 1 + random() % (random() % 4 ? 20'000 : 400'000));
             }
             if (rc || txn.end() != tmOk) ids.clear(); // there is no room until more is shredded
         }
         if (objects.isDown) return;
         for (const std::uint64_t id : ids) objects.states[id] = stored;
         kept.insert(kept.end(), ids.begin(), ids.end());
-        while (kept.size() > objects.mostKept || (ids.empty() && !kept.empty())) {
+        while (kept.size() > 30 || (ids.empty() && !kept.empty())) {
             std::swap(kept[random() % kept.size()], kept.back());
             const std::uint64_t id = kept.back();
             objects.states[id] = isGoing;
@@ -399,7 +362,6 @@ TEST_F(ShreddingPool, GoesOnAfterThePowerHasFailed)
     const std::string journal = engine.folder / "journal";
     for (std::uint32_t round = 1; round <= 3 && !HasFailure(); round++) {
         halt();
-        objects.mostKept = round == 3 ? 30 : 300; // that is more than there is room for
         killAfter(engine, [&] {
             filesKeepUnsynced(journal);
             start();

@@ -1,6 +1,6 @@
 // What was deleted from disk pools that shred. A whole copy waits with its rows until it has been overwritten. An
-// aggregate from which only some files were deleted is rebuilt without them, and then the old one waits. Only where
-// there is no room for that, their places in it are overwritten.
+// aggregate from which only some files were deleted is rebuilt without them, and then the old one waits: nothing is
+// ever written into data that somebody still needs.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfshred.h"
@@ -9,7 +9,6 @@
 #include "output/stream.h"
 #include "platform/clock.h"
 #include "session/assignid.h"
-#include "storage/ssactive.h"
 
 static constexpr std::uint32_t thisServer = 0, deletesCopy = 2;
 
@@ -174,7 +173,6 @@ private:
     void makeRoom();
     BfRc rebuild(const ShredEntry& entry);
     BfRc rebuildIn(const ShredEntry& entry, std::int32_t pool);
-    BfRc shredParts(const ShredEntry& entry);
     void note(const ShredEntry& entry, BfRc rc);
     bool mustEnd() const { return figures.mustEnd && figures.mustEnd(); }
 
@@ -298,46 +296,8 @@ BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
     return txn.end() == tmOk ? bfOk : bfAborted;
 }
 
-static bool isBeingRead(std::uint64_t bitfile)
-{
-    const std::vector<SsActivity> all = ssListActivities();
-    return std::any_of(all.begin(), all.end(), [=](const SsActivity& one) { return one.group == bitfile; });
-}
-
-// What lies between the files that it still has is overwritten. The lock keeps away who wants to read it; whoever reads
-// it already may just be getting what was deleted since.
-BfRc Pass::shredParts(const ShredEntry& entry)
-{
-    tmTxn txn(HERE);
-    std::vector<BfCopy> copies;
-    std::vector<AggregatedFile> files;
-    std::vector<SsPart> dead;
-    Aggregate row{thisServer, entry.id};
-    if (!txn) return bfNoMemory;
-    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, entry.id, LockMode::exclusive, false)) return rc;
-    if (isBeingRead(entry.id)) return bfInUse;
-    if (const BfRc rc = bfFetch(txn, aggregates, row)) return rc;
-    if (const BfRc rc = bfReadAggregate(txn, entry.id, files)) return rc;
-    if (const BfRc rc = bfFindCopies(txn, entry.id, copies)) return rc;
-    std::uint64_t end = 0;
-    files.push_back({thisServer, 0, 0, row.size});
-    for (const AggregatedFile& file : files) {
-        if (file.offset > end) dead.push_back({end, file.offset - end});
-        end = std::max(end, file.offset + file.length);
-    }
-    for (const BfCopy& copy : copies)
-        if (copy.cluster.pool == entry.pool)
-            if (const SsRc rc = ssShredParts(txn, {thisServer, copy.id}, copy.stored, dead, entry.times))
-                return bfStorageRc(rc);
-    if (const BfRc rc = bfRemove(txn, shredList, entry)) return rc;
-    if (txn.end() != tmOk) return bfAborted;
-    figures.files++;
-    figures.bytes += entry.length;
-    return bfOk;
-}
-
 // A pool that is full has room for what is left when others have been overwritten, the aggregates in front of this one
-// among them. Else that moves on, as it would sooner or later, or stays where it is.
+// among them. Else that moves on, as it would sooner or later.
 BfRc Pass::rebuild(const ShredEntry& entry)
 {
     BfRc rc = rebuildIn(entry, entry.pool);
@@ -349,9 +309,9 @@ BfRc Pass::rebuild(const ShredEntry& entry)
     StoragePool pool;
     {
         tmTxn txn(HERE);
-        if (!txn || ssFindPool(txn, entry.pool, pool)) return rc;
+        if (!txn || ssFindPool(txn, entry.pool, pool) || !pool.next) return rc;
     }
-    return pool.next && !rebuildIn(entry, pool.next) ? bfOk : shredParts(entry);
+    return rebuildIn(entry, pool.next);
 }
 
 // One that still has something stays for the next pass.

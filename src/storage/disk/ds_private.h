@@ -115,7 +115,6 @@ struct DsPlace {
 };
 // So many times, each one on the disks before the next begins. 0, or the first error, which has been told.
 [[nodiscard]] int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times);
-extern pkMutex dsRewriting; // held while parts of frames change whose others can be read
 
 // Who writes into a pool that shreds enters the region first, and leaves it when his transaction has ended.
 using DsRegion = std::pair<std::uint32_t, std::uint32_t>; // a volume, and a number

@@ -91,13 +91,6 @@ SsRc DsInput::skipFrames(std::uint64_t count, std::uint32_t size)
     return ssOk;
 }
 
-static bool hasOtherSum(std::span<const std::byte> data, std::uint32_t crc)
-{
-    SsFrame frame;
-    return data.size() > ssFrameHeader && ssIdentifyFrame(data.data(), frame) && frame.version == SsFrame::checked &&
-           frame.length > 0 && frame.crc != crc;
-}
-
 // False: the segment has fewer blocks than it should.
 bool DsInput::readAhead()
 {
@@ -111,15 +104,9 @@ bool DsInput::readAhead()
         DsTransfer transfer{volume};
         transfer.add(frame->blocks, frame->buffer.bytes.get());
         auto get = [transfer = std::move(transfer), &to = *frame, header] {
-            const auto read = [&] {
-                const int error = transfer.run();
-                to.sum = error ? Sum{} : sumOf(to.data(header));
-                return error;
-            };
-            const int error = read();
-            if (error || !header || !hasOtherSum(to.data(header), to.sum.crc)) return error;
-            const Locked lock(dsRewriting); // it was perhaps just being changed
-            return read();
+            const int error = transfer.run();
+            to.sum = error ? Sum{} : sumOf(to.data(header));
+            return error;
         };
         frame->by = wanted == 1 ? nullptr : &transfers[turn++ % dsAtOnce]; // small objects need no other thread
         if (frame->by)
