@@ -24,6 +24,9 @@ ONE_END = set("""
     XIPrepParmsEnh XIPrepParmsResp XIQryDefn XIQryObject XIQryObjectResp XIRestartFsReq XIRestartFsResp""".split())
 # Operands that their handlers read in a way of their own.
 OTHERWISE = {"DEFINE STGPOOL NEXTPOOL", "UPDATE STGPOOL NEXTPOOL", "DDTRACE START FULL"}
+# What looks like an operand in the files of these commands, and is refused, shown or an older spelling.
+HIDDEN = {"CHECKOUT LIBVOLUME": "UNTILEEFULL", "COMMIT": "SHOW", "DDEFINE TASKMEMBER": "OPERATION",
+          "DEFINE PATH": "NODE", "QUERY MEDIA": "PENDING"}
 
 source = pathlib.Path(sys.argv[1])
 texts = [re.sub("//.*", "", file.read_text()) for file in source.rglob("*") if file.suffix in (".cpp", ".h")]
@@ -54,7 +57,7 @@ for line in (source / "session/verbs/verbs.tsv").read_text().splitlines()[1:]:
 
 # The operands in the catalogue of commands are held against the handlers: their text has {"WAIT", 1, ...}, or that of
 # the routines that they call.
-WORD = r'(?:"(\w+)"(?: : "")?|(\w+))\)?,\s+(?:[\w.: =]+\? )?(\d+)U?(?: : (\d+)U)?\b'
+WORD = r'(?:"(\w+)"(?: : "")?|(\w+))\)?,\s+(?:[\w.: =]+\? )?(\d+)U?(?: : (\d+)U)?\b(?!, align)'
 
 
 def between(begin, end):
@@ -111,12 +114,14 @@ def taken(file, names, word):
     return set()
 
 
+offered = collections.defaultdict(set)  # by all commands of a file
 for line in (source / "command/commands.tsv").read_text().splitlines()[1:]:
     cells = line.split("\t")
     command = " ".join(cells[:2]).strip()
     if command not in handlers:
         continue
     operands = re.sub(r"\([^ ]*", "", cells[7])
+    offered[handlers[command][0]] |= set(re.findall(r"[A-Z]\w+", operands + " " + HIDDEN.get(command, "")))
     keywords = re.findall(r"([A-Z]\w*)/(\d+)=", operands)
     choices = re.findall(r"(?<![^ =|])([A-Z0-9]*[A-Z]+)(?:/(\d+))?(?=[|, !]|$)", operands)
     least = collections.defaultdict(set)
@@ -127,17 +132,17 @@ for line in (source / "command/commands.tsv").read_text().splitlines()[1:]:
         is_there = known & expected if known else word not in dict(keywords) and f'"{word}"' in code
         if not is_there and f"{command} {word}" not in OTHERWISE:
             faults.append(f"{command} takes {word} by {known or 'no'} letters, and not by {expected}.")
+for piece in sum(Piece.named.values(), []):
+    for word in piece.words if piece.file in offered else ():
+        if re.fullmatch("[A-Z]+", word or "") and word not in offered[piece.file]:
+            commands = [command for command, (file, _) in handlers.items() if file == piece.file]
+            faults.append(f"One of {', '.join(commands)} takes {word}, and none has it in the catalogue.")
 
-
-def compare_functions():
-    """Each bit of the function map that the source knows has a row in the page for those who build peers."""
-    names = (source / "command/peer.h").read_text().split("enum Capability")[1].split("};")[0]
-    page = (source.parent / "docs/protocol.md").read_text().split("\n## Functions\n")[1].split("\n## ")[0]
-    named = set(re.findall(r" = (\d+),", names))
-    told = set(re.findall(r"\d+", " ".join(re.findall(r"^\| ([\d, ]+) \|", page, re.M))))
-    for bit in sorted(named ^ told, key=int):
-        faults.append(f"The function {bit} is missing in " + ("docs/protocol.md." if bit in named else "the source."))
-
-
-compare_functions()
+# Each bit of the function map that the source knows has a row in the page for those who build peers.
+names = (source / "command/peer.h").read_text().split("enum Capability")[1].split("};")[0]
+page = (source.parent / "docs/protocol.md").read_text().split("\n## Functions\n")[1].split("\n## ")[0]
+named = set(re.findall(r" = (\d+),", names))
+told = set(re.findall(r"\d+", " ".join(re.findall(r"^\| ([\d, ]+) \|", page, re.M))))
+for bit in sorted(named ^ told, key=int):
+    faults.append(f"The function {bit} is missing in " + ("docs/protocol.md." if bit in named else "the source."))
 sys.exit("\n".join(faults) or None)

@@ -19,7 +19,9 @@ TbRc tbCreateDeclared(tmTxnDesc* txn)
     for (const TableBase* const table : declared()) {
         tbHandle* handle;
         TbRc rc = tbOpen(txn, table->name, handle);
+        const int missing = rc == tbOk ? table->counts.columns - handle->counts().columns : 0;
         if (rc == tbNoTable) rc = tbCreate(txn, table->name, table->counts);
+        if (missing > 0) rc = tbExtend(txn, table->name, missing);
         if (rc != tbOk) return rc;
     }
     return tbOk;

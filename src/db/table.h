@@ -152,7 +152,7 @@ public:
     const char* const name;
     const tbHandle::Counts counts;
 };
-[[nodiscard]] TbRc tbCreateDeclared(tmTxnDesc* txn); // all tables of the system that do not exist yet
+[[nodiscard]] TbRc tbCreateDeclared(tmTxnDesc* txn); // what the database lacks of all tables
 
 template <typename Row> class TableScan
 {

@@ -3,7 +3,6 @@
 #include "inventory/imobjectset.h"
 
 #include <algorithm>
-#include <set>
 
 #include "db/icvolhist.h"
 #include "inventory/im_private.h"
@@ -31,6 +30,8 @@ static ImRc linkFilespaces(tmTxnDesc* txn, const ImSetOfNode& part)
 {
     constexpr std::uint64_t isFilespace = std::uint64_t{UINT32_MAX} << 32;
     for (const auto& [name, fs] : part.filespaces) {
+        if (const int rc = objectSetFilespaces.insert(txn, {part.id, name, fs}))
+            return imTableRc(HERE, rc, DIAG_TB_INSERT, objectSetFilespaces);
         std::string today;
         const ImRc found = imGetFsName(txn, part.node, fs, today);
         if (found == imNoFs) continue; // it was deleted while the set was made
@@ -39,10 +40,6 @@ static ImRc linkFilespaces(tmTxnDesc* txn, const ImSetOfNode& part)
                 ImSetObjectGroupMembers(txn, {part.node, imObjectSetFs, part.id, ImGroup::setAndFilespace,
                                               isFilespace | fs, ImObject::filespace, ImCopy::objectSet, ImCopy::any}))
             return rc;
-        if (const int rc = objectSetFilespaces.insert(txn, {part.id, name}))
-            return imTableRc(HERE, rc, DIAG_TB_INSERT, objectSetFilespaces);
-        if (const int rc = objectSetFsIds.insert(txn, {part.id, name, fs}))
-            return imTableRc(HERE, rc, DIAG_TB_INSERT, objectSetFsIds);
     }
     return imOk;
 }
@@ -168,34 +165,50 @@ ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vec
     return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
 }
 
-static ImRc findNameOfToday(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& name)
+// Older releases did not note which is whose. Of several nobody knows that: they keep their names, but clients find the
+// set also by those of today.
+static ImRc findOldFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<ObjectSetFilespace>& held)
 {
-    std::string today;
-    const ImRc rc = imGetFsName(txn, node, fs, today);
-    if (!rc) name = std::move(today);
-    return rc == imNoFs ? imOk : rc;
+    std::vector<std::uint32_t> ids;
+    if (const ImRc rc = imGetObjectSetFilespaces(txn, set, ids)) return rc;
+    if (held.size() == 1 && ids.size() == 1) {
+        held[0].fs = ids[0];
+        return imOk;
+    }
+    for (const std::uint32_t fs : ids) {
+        ObjectSetFilespace today{set.id};
+        const ImRc rc = imGetFsName(txn, set.node, fs, today.name);
+        if (!rc) held.push_back(std::move(today));
+        if (rc && rc != imNoFs) return rc;
+    }
+    return imOk;
+}
+
+static void keepApart(ImSetNames& names)
+{
+    const auto givesWay = [&names](const auto& one) {
+        const auto isSame = [&one](const auto& other) { return other.second == one.second; };
+        return one.second != one.first && std::count_if(names.begin(), names.end(), isSame) > 1;
+    };
+    for (auto one = names.begin(); (one = std::find_if(names.begin(), names.end(), givesWay)) != names.end();)
+        one->second = one->first; // which can be what another one is called today
 }
 
 ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names)
 {
-    std::vector<std::string> then;
-    if (const ImRc rc = imGetObjectSetFilespaceNames(txn, set.id, then)) return rc;
-    for (const std::string& name : then) names[name] = name;
     int rc;
-    std::vector<ObjectSetFsId> ids;
-    for (const ObjectSetFsId& one : objectSetFsIds.scan(txn, rc, set.id)) ids.push_back(one);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFsIds);
-    if (ids.empty() && then.size() == 1) { // older releases did not note which is whose
-        std::vector<std::uint32_t> only;
-        if (const ImRc failed = imGetObjectSetFilespaces(txn, set, only)) return failed;
-        for (const std::uint32_t fs : only) ids.push_back({set.id, then[0], fs});
+    std::vector<ObjectSetFilespace> held;
+    for (const ObjectSetFilespace& one : objectSetFilespaces.scan(txn, rc, set.id)) held.push_back(one);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
+    if (!held.empty() && !held[0].fs)
+        if (const ImRc failed = findOldFilespaces(txn, set, held)) return failed;
+    for (const ObjectSetFilespace& one : held) {
+        std::string today;
+        const ImRc found = one.fs ? imGetFsName(txn, set.node, *one.fs, today) : imNoFs;
+        if (found && found != imNoFs) return found;
+        names[one.name] = found ? one.name : today;
     }
-    for (const ObjectSetFsId& one : ids)
-        if (const ImRc failed = findNameOfToday(txn, set.node, one.fs, names[one.name])) return failed;
-    std::set<std::string> today;
-    for (const auto& [of, name] : names) today.insert(name);
-    if (today.size() < names.size())
-        for (auto& [of, name] : names) name = of;
+    keepApart(names);
     return imOk;
 }
 

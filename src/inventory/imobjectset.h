@@ -42,7 +42,8 @@ struct ImObjectSet {
 [[nodiscard]] ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<std::uint32_t>& ids);
 // As they were called when it was made.
 [[nodiscard]] ImRc imGetObjectSetFilespaceNames(tmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names);
-// What they are called today, by their names of then. Those that are gone keep these; all do when two would have one.
+// What they are called today, by their names of then. Those that are gone keep these, and so does whoever has got the
+// name of one since.
 using ImSetNames = std::map<std::string, std::string>;
 [[nodiscard]] ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names);
 

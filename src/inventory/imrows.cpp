@@ -170,13 +170,14 @@ static ImRc releaseVolumes(tmTxnDesc* txn, const ArchiveObject& set)
     }
 }
 
-template <typename Row> static ImRc removeOfSet(tmTxnDesc* txn, const Table<Row>& table, std::uint64_t id)
+static ImRc removeSetFilespaces(tmTxnDesc* txn, std::uint64_t id)
 {
-    Row row;
+    ObjectSetFilespace row;
     int rc;
-    while (!(rc = table.first(txn, row, id)))
-        if (const int failed = table.remove(txn, row)) return imTableRc(HERE, failed, DIAG_TB_DELETE, table);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    while (!(rc = objectSetFilespaces.first(txn, row, id)))
+        if (const int failed = objectSetFilespaces.remove(txn, row))
+            return imTableRc(HERE, failed, DIAG_TB_DELETE, objectSetFilespaces);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
 }
 
 // ---- Archives ------------------------------------------------------------------------------------------------------
@@ -204,8 +205,7 @@ static ImRc leaveExpiration(tmTxnDesc* txn, const ArchiveObject& row)
 // Without these the archive is gone all the same, so that only what ends the transaction anyway ends the deletion.
 static ImRc cleanUpBehind(tmTxnDesc* txn, const ArchiveObject& row)
 {
-    ImRc rc = imIsObjectSet(row.type) ? removeOfSet(txn, objectSetFilespaces, row.id) : imOk;
-    if (!rc && imIsObjectSet(row.type)) rc = removeOfSet(txn, objectSetFsIds, row.id);
+    ImRc rc = imIsObjectSet(row.type) ? removeSetFilespaces(txn, row.id) : imOk;
     if (!rc) rc = unlessNotFound(ImDeleteObjectGroupMember(txn, {row.node, row.fs, row.id}));
     if (!rc && imIsObjectSet(row.type) && row.retention.number())
         rc = unlessNotFound(ImDeleteObjectGroupMember(txn, {0, imObjectSetFs, row.id}));

@@ -154,10 +154,7 @@ const Table<MixedGroupLeader> mixedGroupLeaders{
      &MixedGroupLeader::leader, &MixedGroupLeader::leaderCopy, &MixedGroupLeader::memberCopy}};
 
 const Table<ObjectSetFilespace> objectSetFilespaces{
-    "Object.Set.Filespaces", 2, {&ObjectSetFilespace::set, &ObjectSetFilespace::name}};
-
-const Table<ObjectSetFsId> objectSetFsIds{
-    "Object.Set.FsIds", 2, {&ObjectSetFsId::set, &ObjectSetFsId::name, &ObjectSetFsId::fs}};
+    "Object.Set.Filespaces", 2, {&ObjectSetFilespace::set, &ObjectSetFilespace::name, &ObjectSetFilespace::fs}};
 
 // ---- Descriptions of archives --------------------------------------------------------------------------------------
 

@@ -269,16 +269,10 @@ extern const Table<MixedGroupLeader> mixedGroupLeaders;
 
 struct ObjectSetFilespace { // a filespace whose objects a set has
     std::uint64_t set = 0;
-    std::string name{};
+    std::string name{};                // of then
+    std::optional<std::uint32_t> fs{}; // older releases did not note it
 };
 extern const Table<ObjectSetFilespace> objectSetFilespaces;
-
-struct ObjectSetFsId { // of that filespace, whose name can change
-    std::uint64_t set = 0;
-    std::string name{};
-    std::uint32_t fs = 0;
-};
-extern const Table<ObjectSetFsId> objectSetFsIds;
 
 // ---- Descriptions of archives --------------------------------------------------------------------------------------
 

@@ -36,6 +36,7 @@ struct SetRestore {
     std::uint32_t txnBytes = 0;
     std::vector<Wanted> wanted{};
     ArchiveObject set{};
+    ImSetNames names{}; // of its filespaces
     ImSetVolumes volumes{};
 };
 } // namespace
@@ -85,16 +86,17 @@ static int read(NodeSession& node, Verb verb, SetRestore& restore)
 // Whose table of contents the client works with.
 static int findByContents(NodeSession& node, SetRestore& restore)
 {
-    std::vector<std::uint64_t> sets;
+    TocSets sets;
     const TocRc rc = tocGetBaseObjIds(restore.contents, node.sess.id, sets);
     if (rc) return rc == tocNoSession ? int{nodeNoSet} : nodeReasonOfToc(node, rc);
     if (sets.size() != 1) return nodeInvalidVerb;
     ArchiveObject set;
-    if (ImGetArchiveRow(*node.txn, sets[0], set)) return nodeNoSet;
+    if (ImGetArchiveRow(*node.txn, sets.begin()->first, set)) return nodeNoSet;
     restore.node = node.sess.id;
     restore.name = set.high;
     restore.type = set.type;
     restore.data = set.setData.value_or(1);
+    restore.names = sets.begin()->second; // by which the client has chosen
     return nodeOk;
 }
 
@@ -108,6 +110,7 @@ static int find(NodeSession& node, SetRestore& restore)
     ImFoundArchive seen;
     if (!rc) rc = imTestArchiveObject(*node.txn, {node.sess.nodeId, node.sess.owner}, restore.set.id, seen);
     if (!rc) rc = imGetObjectSetVolumes(*node.txn, restore.set, restore.volumes);
+    if (!rc && !restore.contents) rc = imGetObjectSetNames(*node.txn, restore.set, restore.names);
     if (rc == imLockConflict) return nodeFsLocked;
     if (rc != imNotFound) return nodeReasonOf(node, rc);
     outMsgf(SESS_OBJSET_NOT_FOUND, restore.node, restore.name, static_cast<int>(node.sess.sessNum), node.sess.id,
@@ -236,7 +239,7 @@ static int run(NodeSession& node, const SetRestore& restore, ObjectSetMode mode)
     }
     int ended = nodeOk;
     ObjectSetSend send;
-    if (const ImRc rc = imGetObjectSetNames(*node.txn, restore.set, send.filespaceNames)) return nodeReasonOf(node, rc);
+    send.filespaceNames = restore.names;
     callAsWanted(restore, send.filespaceNames);
     send.mode = mode;
     send.filespacePattern = restore.wanted[0].filespace;

@@ -165,8 +165,8 @@ private:
     const std::uint8_t repository, mountWait;
     std::unique_ptr<tbHandle> places;
     tmTxn loaded{HERE}; // sees only what is loaded
-    ArchiveObject set;  // the open one
-    ImSetNames names;   // of its filespaces
+    TocSets sets;
+    ArchiveObject set; // the open one
     std::optional<BfSetInput> input;
 };
 } // namespace
@@ -175,6 +175,7 @@ int ChosenObjects::open(std::uint32_t handle)
 {
     TocRc rc = loaded ? tocOpenPosQuery(handle, node.sess.id, places) : tocNoMemory;
     if (!rc) rc = tocShowSet(handle, node.sess.id, loaded);
+    if (!rc) rc = tocGetBaseObjIds(handle, node.sess.id, sets);
     if (rc == tocWrongState) return nodeDataUnavailable;
     if (rc != tocNoSession) return nodeReasonOfToc(node, rc);
     nodeTell(node, SESS_RTRV_FAILED_INTERNAL_ERROR);
@@ -203,7 +204,6 @@ int ChosenObjects::openSet(const ObjectPosition& at)
     ImRc rc = set.id == at.set ? imOk : ImGetArchiveRow(*node.txn, at.set, set);
     if (!rc) rc = ImLockObjSet(*node.txn, set.high, LockMode::shared);
     if (!rc) rc = imGetObjectSetVolumes(*node.txn, set, volumes);
-    if (!rc) rc = imGetObjectSetNames(*node.txn, set, names = {});
     if (rc) return rc == imNotFound ? int{nodeNoSet} : nodeReasonOf(node, rc);
     const DevClassPointer devClass = pvrFindDevClass(volumes.deviceClass);
     if (!devClass) return tell(ssNoClass);
@@ -220,7 +220,7 @@ int ChosenObjects::sendFromSet(const ObjectPosition& at)
     send.setNode = node.sess.id;
     send.setName = set.high;
     send.onlyObject = at.id;
-    send.filespaceNames = names;
+    send.filespaceNames = sets[at.set];
     std::vector<std::byte> verb;
     const std::uint64_t before = node.sess.objectBytes;
     for (;;) {

@@ -48,6 +48,7 @@ enum IdRight : std::uint8_t { // fixed: stored; one of them is enough
     idOperator = 16,
     idSelf = 32, // for the administrator himself
     idOwner = 64,
+    idInFull = 128, // policy and storage count only over everything
     idAnybody = 255,
 };
 

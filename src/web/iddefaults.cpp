@@ -869,6 +869,7 @@ static std::uint8_t rightsFor(const AdmCommandInfo& info)
     std::uint8_t rights = 0;
     for (const auto& [needed, right] : all)
         if (info.rights & needed) rights |= right;
+    if (info.rights & (needsAllPolicy | needsAllStorage)) rights |= idInFull;
     return rights ? rights : std::uint8_t{idAnybody};
 }
 

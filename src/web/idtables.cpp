@@ -183,13 +183,13 @@ int idClassQueryContents(tmTxnDesc* txn, std::string_view container, std::vector
 // ---- Operations ----------------------------------------------------------------------------------------------------
 
 // The command itself checks what exactly he may do: this only spares him forms that cannot work.
-static std::uint8_t rightsOf(const IdWho& who)
+static std::uint8_t rightsOf(const IdWho& who, bool inFull)
 {
     const std::string& name = who.administrator;
     if (name == serverConsole || admAuthSystem(name) == admOk) return idAnybody;
     std::uint8_t rights = 0;
-    if (admAuthAnyPolicy(name) == admOk) rights |= idPolicy;
-    if (admAuthAnyStorage(name) == admOk) rights |= idStorage;
+    if ((inFull ? admAuthPolicy(name) : admAuthAnyPolicy(name)) == admOk) rights |= idPolicy;
+    if ((inFull ? admAuthStorage(name) : admAuthAnyStorage(name)) == admOk) rights |= idStorage;
     if (admAuthAnalyst(name) == admOk) rights |= idAnalyst;
     if (admAuthOperator(name) == admOk) rights |= idOperator;
     if (!who.node.empty() && admAuthOwner(name, who.node) == admOk) rights |= idOwner;
@@ -204,9 +204,11 @@ static bool mayUse(std::uint8_t needed, std::uint8_t held)
 
 int idClassQueryOps(tmTxnDesc* txn, std::string_view ofClass, const IdWho& who, std::vector<IdClassOp>& operations)
 {
-    const std::uint8_t rights = rightsOf(who);
+    const std::uint8_t inPart = rightsOf(who, false), inFull = rightsOf(who, true);
     int rc;
-    for (const IdClassOp& operation : idClassOps.scan(txn, rc, strUpper(ofClass)))
-        if (idIsShown(txn, operation.name) && mayUse(operation.rights, rights)) operations.push_back(operation);
+    for (const IdClassOp& operation : idClassOps.scan(txn, rc, strUpper(ofClass))) {
+        const std::uint8_t held = operation.rights & idInFull ? inFull : inPart;
+        if (idIsShown(txn, operation.name) && mayUse(operation.rights, held)) operations.push_back(operation);
+    }
     return rc;
 }

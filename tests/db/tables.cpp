@@ -127,6 +127,22 @@ TEST_P(Rows, CanBeDeletedWhileTheirTableIsScanned)
     EXPECT_EQ(rows, 667u);
 }
 
+TEST(OlderTables, GetTheColumnsThatHaveComeSince)
+{
+    const TestEngine engine;
+    tmTxn txn(HERE);
+    tbHandle* table;
+    ASSERT_EQ(tbCreate(txn, filespaces.name, {3, 2, 1}), tbOk);
+    ASSERT_EQ(tbOpen(txn, filespaces.name, table), tbOk);
+    ASSERT_EQ(tbInsert(*table, std::vector<tbColValue>{7u, 1u, "old"}), tbOk);
+    ASSERT_EQ(tbCreateDeclared(txn), tbOk);
+    ASSERT_EQ(filespaces.insert(txn, {.node = 7, .id = 2, .name = "new", .bytes = 9}), tbOk);
+    int rc;
+    std::string found;
+    for (const Filespace& one : filespaces.scan(txn, rc)) found += one.name + std::to_string(one.bytes) + " ";
+    EXPECT_EQ(found, "old0 new9 ");
+}
+
 TEST_P(Refusals, HaveTheirCodes)
 {
     tmTxn txn(HERE);

@@ -304,7 +304,7 @@ TEST_F(ArchiveTest, ObjectSetsAreKnownByNameAndDescription)
     EXPECT_EQ(found.setDays, 50u);
     EXPECT_EQ(found.low.size(), imLongestLowName);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetObjectSetFilespaceNames(txn, 77, names); }), imOk);
-    EXPECT_EQ(names, std::vector<std::string>{"/home"});
+    EXPECT_EQ(names, (std::vector<std::string>{"/gone", "/home"})); // also one that was deleted meanwhile
 
     ImArchiveWanted all = wanted("WEEKLY");
     all.fs = imObjectSetFs;

@@ -386,9 +386,9 @@ TEST_F(NodeBackupSets, FollowTheNamesOfTheirFilespaces)
               nodeOk);
     keepContents();
     generateWithContents();
-    const auto found = [this](const std::string& filespace) {
+    const auto found = [this](const std::string& filespace, std::uint32_t contents = 0) {
         Files files;
-        const int reason = restore("ANN", {"*"}, files, 0, [&](VerbBuilder& request) {
+        const int reason = restore("ANN", {"*"}, files, contents, [&](VerbBuilder& request) {
             request.set(vb::ObjectNoQueryRestore::filespace, filespace);
         });
         return files.size() == 1 ? files.begin()->first : std::to_string(reason);
@@ -396,6 +396,7 @@ TEST_F(NodeBackupSets, FollowTheNamesOfTheirFilespaces)
     const auto rename = [](const std::string& from, const std::string& to) {
         command("rename filespace ann " + from + " " + to);
     };
+    const std::uint32_t before = load(ann);
     rename("/home", "/house");
     EXPECT_EQ(found("/house"), "/inHome");
     EXPECT_EQ(found("/home"), "/inHome"); // as the set is listed
@@ -404,6 +405,8 @@ TEST_F(NodeBackupSets, FollowTheNamesOfTheirFilespaces)
     EXPECT_EQ(found("/home"), "/inUsr");
     rename("/house", "/usr");
     EXPECT_EQ(found("/usr"), "/inHome");
+    EXPECT_EQ(found("/usr", before), "/inUsr"); // as the client has seen it there
+    EXPECT_EQ(found("/usr", load(ann)), "/inHome");
     const std::uint32_t contents = load(ann, 1); // beside what the filespaces have now
     EXPECT_EQ(ann.ask(queryOf(contents, findFs(ann, contents))), nodeOk);
     const std::string first = ann.texts(vb::BackQryRespEnhanced3::ll);
@@ -420,11 +423,21 @@ TEST_F(NodeBackupSets, FollowTheNamesOfTheirFilespaces)
     rename("/var", "/new");
     EXPECT_EQ(found("/new"), std::to_string(nodeNotFound)); // it never was in the set
 
-    tmTxn txn(HERE); // older releases did not note the ids
-    ObjectSetFsId id;
-    while (!objectSetFsIds.first(txn, id, set.id)) EXPECT_EQ(objectSetFsIds.remove(txn, id), 0);
-    EXPECT_EQ(txn.end(), tmOk);
+    rename("/usr", "/house");
+    rename("/home", "/var"); // as the set calls the one that is gone
+    EXPECT_EQ(found("/var"), "/inVar");
     EXPECT_EQ(found("/usr"), "/inUsr");
+    EXPECT_EQ(found("/house"), "/inHome");
+
+    tmTxn txn(HERE); // older releases did not note the ids
+    for (const char* const name : {"/home", "/usr", "/var"})
+        EXPECT_EQ(objectSetFilespaces.update(txn, {set.id, name}, &ObjectSetFilespace::fs), 0);
+    EXPECT_EQ(txn.end(), tmOk);
+    EXPECT_EQ(found("/home"), "/inHome");
+    EXPECT_EQ(ann.ask(VerbBuilder(VB_ObjectSetforFSQuery)
+                          .set(vb::ObjectSetforFSQuery::node, "ANN")
+                          .set(vb::ObjectSetforFSQuery::filespace, "/house")),
+              nodeOk);
 }
 
 TEST_F(NodeBackupSets, SayWhatTheyCouldNotGet)

@@ -124,7 +124,8 @@ TEST_F(Browser, OffersFormsToWhoeverMayGiveTheirCommands)
         bool isOffered;
     } cases[] = {{"STORAGE", "/class/DEVCLASS/operation/DEFINE", true},
                  {"STORAGE", "/class/STGPOOL/operation/DEFINE", false},
-                 {"STORAGE", "/class/SCRIPT/operation/DEFINE", true}, // one of three classes is enough
+                 {"ONEPOOL", "/class/DEVCLASS/operation/DEFINE", false},
+                 {"ONEPOOL", "/class/SCRIPT/operation/DEFINE", true}, // one of three classes is enough
                  {"OPERATOR", "/class/SCRIPT/operation/DEFINE", true},
                  {"ANALYST", "/class/SCRIPT/operation/DEFINE", false},
                  {"POLICY", "/class/ADMINSCHEDULE/operation/DEFINE", false}};
@@ -133,6 +134,8 @@ TEST_F(Browser, OffersFormsToWhoeverMayGiveTheirCommands)
         joe.run("REGISTER ADMIN " + name + " itsword");
         joe.run("GRANT AUTHORITY " + name + " CLASSES=" + name);
     }
+    joe.run("REGISTER ADMIN ONEPOOL itsword");
+    joe.run("GRANT AUTHORITY ONEPOOL CLASSES=STORAGE STGPOOLS=BACKUPPOOL");
     for (const auto& one : cases) {
         signOn(one.classOfRights, "itsword");
         const std::string form = one.form, page = get(form.substr(0, form.find("/operation")));

@@ -16,12 +16,14 @@
 
 #include <deque>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "bitfile/bfgenset.h"
 #include "db/tb.h"
+#include "inventory/imobjectset.h"
 #include "inventory/imtables.h"
 
 class outStreamDesc;
@@ -183,8 +185,9 @@ void tocUnloadNodeSets(const std::string& node); // those with backups beside th
 // For a table of places: see imGetObjectPosition.
 [[nodiscard]] TocRc tocOpenPosQuery(std::uint32_t handle, const std::string& node,
                                     std::unique_ptr<tbHandle>& positions);
-// The sets whose tables were loaded.
-[[nodiscard]] TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, std::vector<std::uint64_t>& sets);
+// The sets whose tables were loaded, by their ids, with the names that their filespaces have there.
+using TocSets = std::map<std::uint64_t, ImSetNames>;
+[[nodiscard]] TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, TocSets& sets);
 
 // A file of an image, by its key there, with the image that has it. tocNotFound
 [[nodiscard]] TocRc tocGetObjInfo(std::uint32_t handle, const std::string& node, struct ImTocObject& found,

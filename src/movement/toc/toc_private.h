@@ -19,6 +19,7 @@ struct TocSession {
     TocType type = TocType::load;
     TocRequest request{};
     std::vector<std::uint64_t> contents{}; // the tables, by their ids
+    TocSets sets{};                        // unless they are of images
     std::uint64_t totalEntries = 0;
 
     std::atomic<std::uint64_t> entries{0}; // so far

@@ -1,7 +1,6 @@
 // Stored tables of contents are read from their pool and become rows of temporary tables. These hold what the inventory
 // holds of backups, so that its queries find the objects of a set as they find the others.
 #include "inventory/imfs.h"
-#include "inventory/imobjectset.h"
 #include "inventory/imtoc.h"
 #include "kernel/format.h"
 #include "messages/nas.h"
@@ -185,13 +184,11 @@ TocRc Loader::readAll()
         ArchiveObject described;
         ImRc rc = imGetDescribedSet(txn, node, contents, set);
         if (!rc) rc = ImGetArchiveRow(txn, set, described);
-        ImSetNames names;
-        if (!rc) rc = imGetObjectSetNames(txn, described, names);
         if (rc) return tell(rc);
         dateOfSet = described.inserted;
         TocRecords records;
         const auto told = [this](ImRc failure) { return tell(failure); };
-        const auto nameOfToday = [&names](const std::string& then) {
+        const auto nameOfToday = [&names = session.sets.at(set)](const std::string& then) {
             const auto name = names.find(then);
             return name == names.end() ? then : name->second;
         };

@@ -179,13 +179,21 @@ static TocRc resolve(tmTxnDesc* txn, const TocRequest& request, const TocTeller&
     return tocOk;
 }
 
-static bool share(const TocRequest& request, const std::vector<std::uint64_t>& contents, std::uint32_t& handle)
-    REQUIRES(tocMutex)
+static ImRc findNames(tmTxnDesc* txn, std::uint32_t node, std::uint64_t contents, TocSets& sets)
+{
+    std::uint64_t id;
+    ArchiveObject set;
+    ImRc rc = imGetDescribedSet(txn, node, contents, id);
+    if (!rc) rc = ImGetArchiveRow(txn, id, set);
+    return rc ? rc : imGetObjectSetNames(txn, set, sets[id]);
+}
+
+static bool share(const TocSession& wanted, std::uint32_t& handle) REQUIRES(tocMutex)
 {
     for (const TocSessionPointer& session : sessions) {
         const bool isSame = session->type == TocType::load && session->state != TocState::cancelling &&
-                            !session->failure && !session->lastUsed.isNone() && session->contents == contents &&
-                            session->request.merges == request.merges;
+                            !session->failure && !session->lastUsed.isNone() && session->contents == wanted.contents &&
+                            session->sets == wanted.sets && session->request.merges == wanted.request.merges;
         if (!isSame) continue;
         session->users++;
         if (session->state == TocState::loaded) session->lastUsed = LocalDate();
@@ -213,14 +221,16 @@ TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t
         if (const TocRc rc = resolve(txn, request, teller, session->contents)) return rc;
         for (const std::uint64_t contents : session->contents) {
             std::uint64_t entries;
-            if (const ImRc rc = imGetTocObjectInfo(txn, contents, entries)) return teller.tellReading(rc);
+            ImRc rc = imGetTocObjectInfo(txn, contents, entries);
+            if (!rc && request.fs == imObjectSetFs) rc = findNames(txn, request.node, contents, session->sets);
+            if (rc) return teller.tellReading(rc);
             session->totalEntries += entries;
         }
     }
     bool isShared;
     {
         const Locked lock(tocMutex);
-        isShared = share(request, session->contents, handle);
+        isShared = share(*session, handle);
     }
     if (!isShared) {
         if (const TocRc rc = begin(session, out)) return rc;
@@ -299,14 +309,11 @@ TocRc tocOpenPosQuery(std::uint32_t handle, const std::string& node, std::unique
     return tbOpenTempClone(*session->tables.positions, positions) ? tocInternal : tocOk;
 }
 
-TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, std::vector<std::uint64_t>& sets)
+TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, TocSets& sets)
 {
     TocSessionPointer session;
     if (const TocRc rc = use(handle, &node, session)) return rc;
-    tmTxn txn(HERE);
-    if (!txn) return tocNoMemory;
-    for (const std::uint64_t contents : session->contents)
-        if (imGetDescribedSet(txn, session->request.node, contents, sets.emplace_back())) return tocInternal;
+    sets = session->sets;
     return tocOk;
 }
 

@@ -84,7 +84,6 @@ static constexpr const char* wholeTables[] = {
     "Group.Leaders",
     "Long.Objects",
     "NodeId.Assignment",
-    "Object.Set.Filespaces",
     "Group.Objects.ByLeader",
     "SpaceManExt.Objects",
     "Sorted.Objects",
@@ -149,7 +148,6 @@ static constexpr const char* otherTables[] = {
     "Group.Members",
     "NameTree",
     "NameTree.Inverted",
-    "Object.Set.FsIds",
     "Group.Objects.ByMember",
     "Reclamation.Analysis",
     "Restore.Objects",
@@ -179,6 +177,7 @@ static Rules makeRules()
     rules[spaceManagedObjects.name] = {.added = 2, .add = &TbxiRow::addFilespace};
     rules[filespaceNames.name] = {.isExtracted = false};
     rules[expiringObjects.name] = {.columns = {5, 6}, .isWanted = isOfArchive};
+    rules[objectSetFilespaces.name] = {.columns = {0, 1}};
     rules[storedObjects.name] = {.columns = {0, 8, 9, 10, 11}};
     return rules;
 }
