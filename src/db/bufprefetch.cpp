@@ -9,7 +9,7 @@
 #include "platform/clock.h"
 #include "platform/point.h"
 
-static constexpr int readers = 8;
+static constexpr int fewestReaders = 4, readers = 8;
 
 namespace
 {
@@ -18,7 +18,7 @@ struct Prefetch {
     pkCondition wanted{"&BUFV->preFetchRequired"};
     std::deque<PageAddr> pages GUARDED_BY(mutex);
     // So many of the threads read at once: more and more while the disk answers soon. Else others would wait for it.
-    int reading GUARDED_BY(mutex) = 0, most GUARDED_BY(mutex) = 1;
+    int reading GUARDED_BY(mutex) = 0, most GUARDED_BY(mutex) = fewestReaders;
     bool ends GUARDED_BY(mutex) = false;
     std::vector<ThreadIndex> threads; // of whoever starts and ends the pool
 };
@@ -94,15 +94,17 @@ static int prefetchThread()
         }
         prefetch.reading--;
         const int change = !isRead ? 0 : clockMonotonicNs() - begin < soonNs ? 1 : -1;
-        prefetch.most = std::clamp(prefetch.most + change, 1, readers);
+        prefetch.most = std::clamp(prefetch.most + change, fewestReaders, readers);
     }
     return 0;
 }
 
+// On a slow disk scans come past the oldest of them.
 void bufPrefetch(std::span<const PageAddr> pages)
 {
     const Locked lock(prefetch.mutex);
     prefetch.pages.insert(prefetch.pages.end(), pages.begin(), pages.end());
+    while (prefetch.pages.size() > BUFV->size / 2) prefetch.pages.pop_front();
     prefetch.wanted.signal();
 }
 

@@ -362,8 +362,9 @@ static std::uint64_t pingAfterNs()
 bool SmDoLFPing()
 {
     constexpr std::uint16_t question = 1, isWrong = 3;
+    if (!served) return true;
     const std::uint64_t nowNs = clockMonotonicNs();
-    if (!served || nowNs - served->lastWordNs < pingAfterNs()) return true;
+    if (nowNs - served->lastWordNs < pingAfterNs()) return true;
     served->lastWordNs = nowNs;
     VerbBuilder ping(VB_LFPing);
     ping.set(vb::LFPing::version, question);
