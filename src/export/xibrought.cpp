@@ -32,9 +32,12 @@ XiRc XiBroughtLine::nextData(std::span<const std::byte>& piece)
     return xiOk;
 }
 
-bool XiBroughtLine::end(int reason)
+bool XiBroughtLine::end(int& reason)
 {
     static constexpr std::uint8_t wantsNoMore = 2;
+    std::span<const std::byte> rest; // more than its size
+    if (!reason && isAnswered && nextData(rest)) return false;
+    if (!rest.empty()) reason = nodeNoData;
     return (isAnswered || answer({}, reason)) && !SmAbsorbData(sess, wantsNoMore);
 }
 
@@ -161,9 +164,10 @@ bool XiBroughtFiles::take(const Verb& verb, int& reason)
     const bool onlyDeactivates = verb.code() == VB_XIBackup && verb[vb::XIBackup::deactivateOnly];
     const bool mayBeKnown = onlyDeactivates || (skipsKnown && verb.code() != VB_XISpaceMg);
     if (!line.begin()) return false;
-    const int own = reason && reason != nodeNoDestination ? reason : bring(verb);
+    int own = reason && reason != nodeNoDestination ? reason : bring(verb);
+    const bool goesOn = line.end(own);
     if (!reason && (own != nodeDuplicate || !mayBeKnown)) reason = own;
-    return line.end(own);
+    return goesOn;
 }
 
 int XiBroughtFiles::endTxn(int reason)

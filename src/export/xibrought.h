@@ -16,7 +16,7 @@ public:
 
     void put(std::vector<std::byte> record) { bytes = std::move(record); }
     [[nodiscard]] bool begin(); // false, here and there: the session has ended
-    [[nodiscard]] bool end(int reason);
+    [[nodiscard]] bool end(int& reason);
 
 private:
     bool answer(const XiAccepted& file, int reason);

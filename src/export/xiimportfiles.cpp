@@ -202,7 +202,8 @@ XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& fil
 {
     if (const XiRc rc = prepare(file)) return rc;
     change.onlyDeactivates = true;
-    if (known.isActive && !record.deactivated.isForever()) changes->add(std::move(change));
+    if ((known.isActive || !known.exists) && !record.deactivated.isForever()) changes->add(std::move(change));
+    if (!known.exists) return xiOk; // it may have come with this transaction
     std::vector<ImImportedGroup> resolved;
     if (groups.resolve(*txn, record.id, known.id, false, sources, resolved)) return giveUp(xiTxnFailed);
     return skipKnown(file);
@@ -255,8 +256,7 @@ XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const s
     if (parms.mergeFilespaces || record.onlyDeactivates) {
         const auto size = record.onlyDeactivates ? std::nullopt : std::optional(file.size);
         if (const ImRc rc = findKnown(change, size, known)) return leaveOut(file, rc);
-        if (known.exists) return mergeKnown(record, file, known, std::move(change), sources);
-        if (record.onlyDeactivates) return xiOk;
+        if (known.exists || record.onlyDeactivates) return mergeKnown(record, file, known, std::move(change), sources);
     }
 
     VerbBuilder header = headerOf(record, type);

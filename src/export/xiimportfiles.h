@@ -39,7 +39,7 @@ struct XiNewFile {
 };
 
 // Imports that put files to those of one filespace take turns there, from the look at what there is until the files
-// last: so each finds what the others have brought. Whoever gets no data for COMMTIMEOUT loses his turn.
+// last: so each finds what the others have brought. Whose sender is silent for COMMTIMEOUT loses his turn.
 class XiTurn
 {
 public:
@@ -50,7 +50,9 @@ public:
     XiTurn& operator=(const XiTurn&) = delete;
 
     void await(Place wanted, const XiParms& parms); // not longer than the work is wanted; nothing when it is there
-    void goesOn() { seenNs = clockMonotonicNs(); }
+    void goesOn() { seenNs = clockMonotonicNs(); }  // its sender is awaited from now on
+    void works() { seenNs = UINT64_MAX; }           // what takes long here is not the sender's fault
+    bool isLost() const;
     void end();
 
 private:

@@ -14,6 +14,7 @@
 #include "output/trace.h"
 #include "platform/mutex.h"
 #include "platform/point.h"
+#include "session/smcancel.h"
 
 // ---- Turns ---------------------------------------------------------------------------------------------------------
 
@@ -31,16 +32,24 @@ void XiTurn::await(Place wanted, const XiParms& parms)
     const Locked lock(mutex);
     std::deque<XiTurn*>& waiting = turns[wanted];
     waiting.push_back(this);
-    while (waiting.front() != this && !parms.whyStop()) {
+    while (waiting.front() != this && !parms.whyStop() && !smIsSessionOver()) {
         goesOn();
-        const std::uint64_t now = clockMonotonicNs();
+        const std::uint64_t now = clockMonotonicNs(), seen = waiting.front()->seenNs;
         const std::uint64_t limitNs = static_cast<std::uint64_t>(options.commTimeoutSeconds) * 1'000'000'000;
-        if (now > waiting.front()->seenNs + limitNs)
+        if (now > seen && now - seen > limitNs)
             waiting.pop_front();
         else
             (void)changed.waitUntil(mutex, now + lookNs);
     }
     goesOn();
+}
+
+bool XiTurn::isLost() const
+{
+    if (!place) return false;
+    const Locked lock(mutex);
+    const auto at = turns.find(*place);
+    return at == turns.end() || at->second.front() != this;
 }
 
 void XiTurn::end()
@@ -79,6 +88,7 @@ XiRc XiFileImport::giveUp(XiRc rc)
 {
     txn.reset();
     changes.reset();
+    groups.endTxn(false);
     turn.end();
     return rc;
 }
@@ -114,7 +124,7 @@ XiRc XiFileImport::leaveOutAll()
 XiRc XiFileImport::commit()
 {
     if (!txn) return xiOk;
-    turn.goesOn();
+    turn.works();
     if (files && POINT("xi.commit")) return giveUp(xiTxnFailed);
     ImRc rc = imRcOf(BfEndObject(storage, *txn));
     for (const Spoiled& file : spoiled)
@@ -123,6 +133,7 @@ XiRc XiFileImport::commit()
     for (const std::uint64_t id : held)
         if (!rc) rc = imSetArchiveHold(*txn, id, true, {});
     if (!rc && txn->end() != tmOk) rc = imAborted;
+    groups.endTxn(!rc);
     giveUp(xiOk);
     if (rc == imNoFs) return leaveOutAll();
     if (rc) {
@@ -151,6 +162,12 @@ XiRc XiFileImport::endTxn()
 {
     if (!std::exchange(import.isInTxn, false)) return refuseRecord();
     XiRc rc = std::exchange(import.receiveFailure, xiOk);
+    turn.works();
+    if (!rc && turn.isLost()) { // others can have brought the same since
+        outMsgf(XI_TXN_COMMIT_FAILED, parms.command);
+        import.refusal = nodeWriteFailed;
+        rc = xiTxnFailed;
+    }
     rc = rc ? giveUp(rc) : commit();
     for (; !emptyOnes.empty() && leftOut.size() < xiMostInTxn * sizeof(std::uint64_t); emptyOnes.pop_back())
         noteLeftOut(XiTxnAnswer::isEmpty | emptyOnes.back());
@@ -198,9 +215,10 @@ int XiFileImport::fill(std::span<std::byte> buffer, std::size_t& filled)
     while (filled < buffer.size() && !hasEnded) {
         std::span<const std::byte>& from = front.empty() ? piece : front;
         if (from.empty()) {
+            turn.goesOn();
             sourceRc = import.records.nextData(piece);
             if (sourceRc) return -1;
-            turn.goesOn();
+            turn.works();
             hasEnded = piece.empty();
             received += piece.size();
             continue;
@@ -267,8 +285,10 @@ XiRc XiFileImport::store(XiNewFile& file, VerbBuilder& header, bool& isStored)
     BfNewObject object{file.id, file.size + front.size(), place.nodeId, file.group, file.binding.pool};
     object.joinsOthers = place.aggregates;
     object.activePools = file.activePools;
+    turn.works();
     const BfRc rc = bfCreate(storage, *txn, object,
                              [this](std::span<std::byte> buffer, std::size_t& filled) { return fill(buffer, filled); });
+    turn.goesOn();
     if (rc) return tellStore(rc, file, isStored);
     isStored = received == file.size;
     if (isStored) return xiOk;

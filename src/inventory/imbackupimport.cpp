@@ -247,6 +247,8 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     for (const ImImportedGroup& one : change.groups)
         if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;
     if (!change.isMerged || type == ImObject::tableOfContents) return imOk; // that goes with its image
+    // Without an active one nobody knows whether the file is gone, or is still to come.
     const bool hasActive = chain.active || row.state == ImState::active;
-    return ProcessInactiveVersions(txn, row, imVersionLimit(*group, hasActive), row.managementClass);
+    const ImVersionLimit limit = hasActive ? imVersionLimit(*group, true) : ImVersionLimit();
+    return ProcessInactiveVersions(txn, row, limit, row.managementClass);
 }

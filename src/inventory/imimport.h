@@ -61,7 +61,8 @@ public:
     // was here before: members that have waited for it are joined at once, and itself in the end.
     [[nodiscard]] ImRc resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
-    void end(); // after the last transaction
+    void endTxn(bool hasLasted); // else what it has resolved has not come
+    void end();                  // after the last transaction
 
 private:
     struct Group {
@@ -71,8 +72,10 @@ private:
         std::vector<std::uint64_t> known{}; // members that were here before
     };
     [[nodiscard]] ImRc noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
+    [[nodiscard]] ImRc joinNotes(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
     const std::string import;
     std::map<std::pair<std::uint64_t, ImGroup>, Group> groups;
+    std::map<std::pair<std::uint64_t, ImGroup>, std::optional<Group>> before; // the open transaction, of those in it
 };
 
 // The members that have waited for the leader of this group, in the import's transaction.

@@ -24,6 +24,12 @@ static std::string newImport()
     return name;
 }
 
+static void stopsRunning(const std::string& import)
+{
+    const Locked lock(mutex);
+    running.erase(import);
+}
+
 static bool isRunning(const std::string& import)
 {
     const Locked lock(mutex);
@@ -31,13 +37,30 @@ static bool isRunning(const std::string& import)
 }
 
 ImImportGroups::ImImportGroups() : import(newImport()) {}
-ImImportGroups::~ImImportGroups()
-{
-    const Locked lock(mutex);
-    running.erase(import);
-}
+ImImportGroups::~ImImportGroups() { stopsRunning(import); }
 
 // ---- What belongs together -----------------------------------------------------------------------------------------
+
+// Several imports can bring the same group, and each notes its leader. The last one that ends without the rest of it
+// deletes it, and whoever completes it ends that for all.
+static ImRc notesOf(tmTxnDesc* txn, std::uint64_t leader, std::vector<UnresolvedLeader>& notes)
+{
+    int rc;
+    for (const UnresolvedLeader& row : unresolvedLeaders.scan(txn, rc))
+        if (row.leader == leader) notes.push_back(row);
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, unresolvedLeaders);
+}
+
+static ImRc dropNotes(tmTxnDesc* txn, std::uint64_t leader)
+{
+    std::vector<UnresolvedLeader> notes;
+    if (const ImRc rc = notesOf(txn, leader, notes)) return rc;
+    for (const UnresolvedLeader& row : notes) {
+        const int rc = unresolvedLeaders.remove(txn, row);
+        if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, unresolvedLeaders);
+    }
+    return imOk;
+}
 
 // So that also a crash leaves no group that is not complete.
 ImRc ImImportGroups::noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group)
@@ -46,8 +69,21 @@ ImRc ImImportGroups::noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Gro
     if (source.type != ImGroup::peer || !group.leader || isIncomplete == group.isNoted) return imOk;
     group.isNoted = isIncomplete;
     const UnresolvedLeader row{import, group.leader, source.type, source.leader};
-    if (isIncomplete) return imTableRc(HERE, unresolvedLeaders.insert(txn, row), DIAG_TB_INSERT, unresolvedLeaders);
-    return imTableRc(HERE, unresolvedLeaders.remove(txn, row), DIAG_TB_DELETE, unresolvedLeaders);
+    if (!isIncomplete) return dropNotes(txn, group.leader);
+    return imTableRc(HERE, unresolvedLeaders.insert(txn, row), DIAG_TB_INSERT, unresolvedLeaders);
+}
+
+// Of a leader that was here before: nobody deletes its group, unless an import has not completed that yet.
+ImRc ImImportGroups::joinNotes(tmTxnDesc* txn, const ImSourceGroup& source, Group& group)
+{
+    std::vector<UnresolvedLeader> notes;
+    if (source.type != ImGroup::peer) return imOk;
+    if (const ImRc rc = notesOf(txn, group.leader, notes)) return rc;
+    group.isNoted = !notes.empty();
+    group.members = group.isNoted ? source.members : 0;
+    if (!group.isNoted) return imOk;
+    const int rc = unresolvedLeaders.insert(txn, {import, group.leader, source.type, source.leader});
+    return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, unresolvedLeaders);
 }
 
 ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
@@ -55,11 +91,15 @@ ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64
 {
     for (const ImSourceGroup& source : sources) {
         const bool leads = source.leader == sourceId;
-        Group& group = groups[{source.leader, source.type}];
+        const std::pair key(source.leader, source.type);
+        const auto [old, isFirst] = before.try_emplace(key);
+        if (isFirst && groups.count(key)) old->second = groups[key];
+        Group& group = groups[key];
         group.arrived++;
         if (leads) {
             group.leader = id;
-            group.members = isNew ? source.members : 0; // nobody deletes what was here before
+            group.members = source.members;
+            if (const ImRc rc = isNew ? imOk : joinNotes(txn, source, group)) return rc;
         }
         const ImImportedGroup one{source.type, group.leader, source.leader, leads && group.hasWaiting};
         if (!group.leader) group.hasWaiting = true;
@@ -72,6 +112,16 @@ ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64
             if (const ImRc rc = imJoinWaiting(txn, import, one)) return rc;
     }
     return imOk;
+}
+
+void ImImportGroups::endTxn(bool hasLasted)
+{
+    for (auto& [key, group] : before)
+        if (!hasLasted && group)
+            groups[key] = std::move(*group);
+        else if (!hasLasted)
+            groups.erase(key);
+    before.clear();
 }
 
 // ---- What is left in the end ---------------------------------------------------------------------------------------
@@ -120,13 +170,24 @@ template <typename Row> static std::vector<Row> leftOf(const Table<Row>& table, 
     return rows;
 }
 
+// Whether somebody else has completed its group meanwhile, or still brings it.
+static bool isOthers(const UnresolvedLeader& leader)
+{
+    std::vector<UnresolvedLeader> notes;
+    const tmTxn txn(HERE);
+    if (!txn || notesOf(txn, leader.leader, notes)) return true;
+    return notes.empty() ||
+           std::any_of(notes.begin(), notes.end(), [](const UnresolvedLeader& row) { return isRunning(row.import); });
+}
+
 // `canStay`: whether what waits for this leader can do without it.
 static void cleanUp(const std::string& import, const std::function<bool(std::uint64_t sourceLeader)>& canStay)
 {
     std::uint32_t deleted = 0;
     ImRc rc = imOk;
-    for (const UnresolvedLeader& row : leftOf(unresolvedLeaders, import)) {
-        if (!rc) rc = remove(row.leader, deleted);
+    for (const UnresolvedLeader& row : leftOf(unresolvedLeaders, {})) {
+        if (rc || isOthers(row)) continue;
+        rc = remove(row.leader, deleted);
         if (!rc) rc = forget(unresolvedLeaders, row);
     }
     for (const UnresolvedObject& row : leftOf(unresolvedObjects, import)) {
@@ -161,6 +222,7 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
 void ImImportGroups::end()
 {
     if (groups.empty()) return;
+    stopsRunning(import);
     cleanUp(import, [this](std::uint64_t leader) { return !groups.count({leader, ImGroup::delta}); });
     for (const auto& [source, group] : groups)
         if (const ImRc rc = group.leader && !group.known.empty() ? joinKnown(group.leader, group.known) : imOk)

@@ -264,8 +264,8 @@ static void reportGoodEnd(const SESSDESC& sess)
 static void reportSevered(const SESSDESC& sess)
 {
     const int number = static_cast<int>(sess.sessNum);
-    if (sess.kind == SessionKind::exportImport) return;               // its peer ends it like this
-    if (sess.clientType == ClientType::server && !sess.inTxn) return; // a partner may leave when nothing is open
+    const bool isPartner = sess.clientType == ClientType::server || sess.kind == SessionKind::exportImport;
+    if (isPartner && !sess.inTxn) return; // it may leave when nothing is open
     switch (sess.clientType) {
     case ClientType::node:
         return outMsgf(SESS_TERM_SEVERED, number, sess.id, sess.platform);

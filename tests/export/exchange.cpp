@@ -1,5 +1,6 @@
 // A program exports a node over its own session, and brings it and its files to another one.
 #include "inventory/imaccess.h"
+#include "inventory/imgroups.h"
 #include "node/nodefixture.h"
 #include "policy/policy.h"
 #include "support/adminclient.h"
@@ -210,10 +211,13 @@ TEST_F(ExchangedFiles, AreReadAndStoredBySessionsOfTheirNodes)
 TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
 {
     namespace V = vb::XIBackup;
-    constexpr Date oldest{120, 1, 1}, later{121, 2, 28, 23, 59, 59};
+    constexpr Date oldest{120, 1, 1}, old{120, 1, 2}, later{121, 2, 28, 23, 59, 59};
     using Versions = std::map<std::pair<Date, ImState>, Data>;
     const Versions versions{{{oldest, ImState::inactive}, Data(100'000, std::byte{7})},
+                            {{old, ImState::inactive}, Data(2, std::byte{2})},
                             {{later, ImState::active}, Data(1, std::byte{1})}};
+    command("update copygroup standard standard standard verexists=3 verdeleted=1"); // while the last one is to come
+    command("activate policyset standard standard");
     NodeClient ann = enter({.name = "ANN"});
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
     const auto newFile = [&](Date inserted, bool isActive, std::uint64_t size) {
@@ -232,7 +236,7 @@ TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
         Versions all;
         const tmTxn txn(HERE);
         for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN")))
-            all[{row.inserted, row.state}] = fetch(ann, row.id);
+            if (!imHasExpired(row)) all[{row.inserted, row.state}] = fetch(ann, row.id);
         return all;
     };
     const auto end = [](Program& program) { return program.endOf(VerbBuilder(VB_EndTxn)); };
@@ -242,8 +246,10 @@ TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
         bring(lost, nodeOk);
     }
     Program program(server);
-    EXPECT_EQ(program.bring(newFile(oldest, true, 5), Data(4)), nodeOk);
-    EXPECT_EQ(end(program), nodeNoData);
+    for (const std::uint64_t size : {0, 5}) {
+        EXPECT_EQ(program.bring(newFile(oldest, true, size), Data(4)), nodeOk);
+        EXPECT_EQ(end(program), nodeNoData);
+    }
     EXPECT_EQ(program.bring(newFile(noDate, true, 5)), nodeInvalidVerb);
     EXPECT_EQ(end(program), nodeInvalidVerb);
     EXPECT_TRUE(found().empty());
@@ -257,4 +263,58 @@ TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
         EXPECT_EQ(program.prepare(""), nodeOk);
     }
     EXPECT_TRUE(found() == versions);
+}
+
+TEST_F(ExchangedFiles, BelongToGroupsThatAnyProgramCompletes)
+{
+    NodeClient ann = enter({.name = "ANN"});
+    EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
+    const auto bring = [](Program& program, std::uint64_t id) { // the first of three leads them
+        namespace V = vb::XIBackup;
+        constexpr std::uint64_t leader = 1;
+        std::array<std::byte, 13> group{std::byte{2}};
+        putBe64(&group[1], leader);
+        putBe32(&group[9], id == leader ? 3 : 0);
+        VerbBuilder file(VB_XIBackup);
+        file.set(V::node, "ANN").set(V::filespace, "/home").set(V::objType, 2).set(V::hl, "/dir");
+        file.set(V::ll, "/" + std::to_string(id))
+            .set(V::insertDate, Date{120, 1, 1})
+            .set(V::deactivateDate, foreverDate);
+        file.set(V::objId, id).set(V::groupCount, 1).set(V::groups, group);
+        return program.bring(std::move(file));
+    };
+    const auto end = [](Program& program, int vote) {
+        VerbBuilder verb(VB_EndTxn);
+        return program.endOf(std::move(verb.set(vb::EndTxn::vote, vote)));
+    };
+    const auto areLeft = [](std::size_t sessions) {
+        return untilTrue([sessions] { return smSessions().size() == sessions; });
+    };
+    const auto files = [] {
+        int rc, count = 0;
+        const tmTxn txn(HERE);
+        for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN"))) count += !imHasExpired(row);
+        return count;
+    };
+    for (const bool isCompleted : {false, true}) {
+        std::optional<Program> first(server), second(server);
+        EXPECT_EQ(bring(*first, 1), nodeOk);
+        EXPECT_EQ(end(*first, 2), nodeByClient);
+        for (const std::uint64_t id : {2, 1}) { // the leader has not come yet
+            EXPECT_EQ(bring(*first, id), nodeOk);
+            EXPECT_EQ(end(*first, 1), nodeOk);
+        }
+        EXPECT_EQ(second->prepare(""), nodeOk);
+        for (const std::uint64_t id : {1, 2}) EXPECT_EQ(bring(*second, id), nodeDuplicate);
+        first.reset();
+        EXPECT_TRUE(areLeft(2));
+        EXPECT_EQ(files(), 2);
+        if (isCompleted) {
+            EXPECT_EQ(bring(*second, 3), nodeOk);
+        }
+        EXPECT_EQ(end(*second, 1), nodeOk);
+        second.reset();
+        EXPECT_TRUE(areLeft(1));
+        EXPECT_EQ(files(), isCompleted ? 3 : 0);
+    }
 }
