@@ -13,7 +13,7 @@ namespace
 {
 struct Suspicion : PvrFailure {
     bool isAgainstDrive = !isOfCartridge, isAgainstVolume = !volume.empty();
-    bool wasAsked = false, isAgain = false;
+    bool wasAsked = false;
     std::uint64_t sinceNs = clockMonotonicNs();
 
     std::uint64_t ageNs() const { return clockMonotonicNs() - sinceNs; }
@@ -25,16 +25,14 @@ static constexpr std::uint64_t minuteNs = 60'000'000'000;
 static pkMutex mutex("&PVRV->blame");
 static std::vector<Suspicion> all GUARDED_BY(mutex);
 
-// What a bad volume has done says nothing of its drives.
+// One that cannot be written loses little by that: its files are still there.
 static bool isVolumes(const PvrFailure& now) REQUIRES(mutex)
 {
-    const bool is = std::any_of(all.begin(), all.end(), [&now](const Suspicion& one) {
-        const bool isThird = one.isAgain && now.work == PvrWork::write;
-        return one.isAgainstVolume && one.isOf(now) && (one.device != now.device || !one.isAgainstDrive || isThird);
+    const bool needsOther = now.work != PvrWork::write && now.hasOtherDrive;
+    return std::any_of(all.begin(), all.end(), [&](const Suspicion& one) {
+        const bool isProof = one.device != now.device || (!one.isAgainstDrive && !needsOther);
+        return one.isAgainstVolume && one.isOf(now) && isProof;
     });
-    for (Suspicion& one : all)
-        if (is && one.isOf(now)) one = {now, false, true};
-    return is;
 }
 
 static bool isDrives(const PvrFailure& now) REQUIRES(mutex)
@@ -44,18 +42,21 @@ static bool isDrives(const PvrFailure& now) REQUIRES(mutex)
     std::set<std::string> volumes;
     for (const Suspicion& one : all)
         if (one.isAgainstDrive && one.device == now.device) volumes.insert(one.volume);
-    return volumes.size() > most || (now.isOfDrive && all.back().isAgain);
+    return volumes.size() > most;
 }
 
 PvrBlame pvrBlame(const PvrFailure& now)
 {
     const Locked lock(mutex);
     std::erase_if(all, [](const Suspicion& one) { return one.ageNs() > 10 * minuteNs; });
-    if (isVolumes(now)) return PvrBlame::volume;
-    const bool isAgain =
-        std::erase_if(all, [&now](const Suspicion& one) { return one.device == now.device && one.isOf(now); });
+    const bool isBad = isVolumes(now);
+    std::erase_if(all, [&now](const Suspicion& one) { return one.device == now.device && one.isOf(now); });
     all.push_back({now});
-    all.back().isAgain = isAgain;
+    if (isBad) {
+        for (Suspicion& one : all) // which says nothing of the drives
+            if (one.isOf(now)) one.isAgainstDrive = false, one.sinceNs = all.back().sinceNs;
+        return PvrBlame::volume;
+    }
     if (!isDrives(now)) return PvrBlame::nobody;
     std::erase_if(all, [&now](const Suspicion& one) { return one.device == now.device; });
     return PvrBlame::drive;

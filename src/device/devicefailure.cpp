@@ -59,8 +59,8 @@ static PvrBlame blame(const std::string& device, const std::string& volume, cons
         error.key() == mediumError && (error.asc() == mediumFault || error.asc() == cartridgeFault);
     DriveView at;
     if (volume.empty()) (void)MmsFindDriveAt(device, at);
-    return pvrBlame(
-        {device, volume.empty() ? at.volume : volume, workOf(operation), isOfCartridge, error.key() == hardwareError});
+    return pvrBlame({device, volume.empty() ? at.volume : volume, workOf(operation), isOfCartridge,
+                     error.key() == hardwareError, MmsHasOtherDrive(device)});
 }
 
 static std::string hexadecimal(const std::vector<std::byte>& bytes)

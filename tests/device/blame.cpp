@@ -34,7 +34,7 @@ TEST(Blame, IsForWhatFailsWithOthers)
     static constexpr Case cases[] = {
         {"0a 1a 0a 1a", "-VVV"},         // a bad tape
         {"0a 1a 0b 1b 0c 1c", "-V-V-V"}, // bad tapes cost no drives
-        {"0a 0a 0a", "--V"},             // nobody else is there
+        {"0a 0a 0a", "---"},             // nobody else is there
         {"0a 0B 0a", "-V"},              // the only drive works with others
         {"0a 1A 0b 1B 0c", "---"},       // one that cannot write still reads
         {"0a 0b 0C 0d 0e", "----"},      // it works
@@ -49,14 +49,23 @@ TEST(Blame, IsForWhatFailsWithOthers)
 
 TEST(Blame, KnowsWhatHasFailed)
 {
-    const auto read = [](const char* drive) { return pvrBlame({drive, "READ1", PvrWork::read}); };
-    EXPECT_EQ(read("reader1"), PvrBlame::nobody);
-    EXPECT_EQ(read("reader1"), PvrBlame::nobody);
-    EXPECT_EQ(pvrBlame({.device = "broken", .volume = "ONE", .isOfDrive = true}), PvrBlame::nobody);
-    EXPECT_EQ(pvrBlame({.device = "broken", .volume = "OTHER", .isOfDrive = true}), PvrBlame::drive);
+    const auto read = [](const char* drive, bool hasOther) {
+        return pvrBlame({.device = drive, .volume = "READ1", .work = PvrWork::read, .hasOtherDrive = hasOther});
+    };
+    EXPECT_EQ(read("reader1", false), PvrBlame::nobody);
+    EXPECT_EQ(read("reader1", false), PvrBlame::nobody);
+    const auto fail = [](const char* volume) {
+        return pvrBlame({.device = "broken", .volume = volume, .isOfDrive = true});
+    };
+    EXPECT_EQ(fail("ONE"), PvrBlame::nobody);
+    EXPECT_EQ(fail("ONE"), PvrBlame::nobody);
+    EXPECT_EQ(fail("OTHER"), PvrBlame::drive);
     pvrHasWorked("reader1", "READ1", PvrWork::label); // the drive reads, but that says nothing of the files
-    EXPECT_EQ(read("reader1"), PvrBlame::volume);
-    EXPECT_EQ(read("reader2"), PvrBlame::volume);
+    EXPECT_EQ(read("reader1", true), PvrBlame::nobody);
+    pvrHasWorked("reader1", "READ1", PvrWork::label);
+    EXPECT_EQ(read("reader1", false), PvrBlame::volume);
+    EXPECT_EQ(read("reader2", true), PvrBlame::volume);
+    EXPECT_EQ(read("reader1", true), PvrBlame::volume);
 
     const auto write = [](const char* drive) { return pvrBlame({drive, "WRITE1", PvrWork::write}); };
     EXPECT_EQ(write("writer"), PvrBlame::nobody);

@@ -571,6 +571,14 @@ TEST_F(Robots, GoOnInTheOtherDrive)
     storeFile();
     copyAll();
     EXPECT_EQ(library.barcodeIn("drive" + std::to_string(broken)), "VOL001L5");
+
+    // The only one reads no label any more: nobody tries that for ever, or gives up the volume.
+    run("DISMOUNT VOLUME VOL001L5");
+    storeFile();
+    for (int i = 0; i < 9; i++) library.spoil("drive" + std::to_string(broken) + " 08 3/11/00");
+    EXPECT_NE(joe->run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES").rc, RC_OK);
+    std::filesystem::remove(library.folder / "faults");
+    copyAll();
 }
 
 TEST_F(Robots, WatchADriveThatDoesNotAnswer)

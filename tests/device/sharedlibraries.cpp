@@ -34,7 +34,7 @@ struct SharedLibrary : StorageTest {
         run("define devclass tapes devtype=lto library=robot mountwait=1");
         run("define stgpool tapepool tapes maxscratch=" + std::to_string(volumes));
     }
-    static BfRc store(std::uint64_t id, std::uint64_t size)
+    static BfRc store(std::uint64_t id, std::uint64_t size, const std::function<void()>& atEnd = {})
     {
         BfSession session(BfWork::client);
         tmTxn txn(HERE);
@@ -43,6 +43,7 @@ struct SharedLibrary : StorageTest {
             received = std::min<std::uint64_t>(buffer.size(), left);
             std::fill_n(buffer.begin(), received, static_cast<std::byte>(id));
             left -= received;
+            if (atEnd && received && !left) atEnd();
             return 0;
         };
         BfRc rc = bfCreate(session, txn, {id, size, 1, 1, "TAPEPOOL", false}, source);
@@ -149,6 +150,24 @@ TEST_F(SharedLibrary, GivesBackWhatItsManagerHasForgotten)
     manager.start();
     EXPECT_EQ(store(3, 1 << 20), bfOk);                     // into the same drive once more
     EXPECT_LT(clockMonotonicNs() - begun, 50'000'000'000U); // nobody has waited for a drive that is open elsewhere
+}
+
+TEST_F(SharedLibrary, GivesItsDriveBackAfterOthersWereCancelled)
+{
+    definePool();
+    manager.run("update drive robot d1 online=no");
+    const auto cancelAnother = [this] {
+        run("export server filedata=none devclass=tapes");
+        const auto process = [this] { return run("query process").rows.at(0); };
+        EXPECT_TRUE(untilTrue([&] { return process().back().find("Waiting for a mount point") != std::string::npos; }));
+        run("cancel process " + process().front());
+        EXPECT_TRUE(endsProcess());
+    };
+    EXPECT_EQ(store(1, 3 << 20, cancelAnother), bfOk);
+    EXPECT_TRUE(untilTrue([this] {
+        manager.run("dismount volume VOL000"); // if it is still there
+        return manager.driveOf("VOL000").empty();
+    }));
 }
 
 TEST_F(SharedLibrary, GoesOnInAnotherDrive)

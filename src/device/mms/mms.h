@@ -234,6 +234,7 @@ void MmsDriveHasWorked(const Drive& drive); // and is as good as the others
 void MmsDriveIsBroken(const Drive& drive); // the same, when somebody else says so
 bool MmsIsReplaceable(const MmsDrive& drive); // it fails, and its library brings the volume to another one
 bool MmsFindDriveAt(const std::string& device, DriveView& view); // by which this server reaches it
+bool MmsHasOtherDrive(const std::string& device);                // that reads the same, now or later
 
 // Likewise, what it has read and written since he told it last, and that it says itself that it is dirty.
 void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);

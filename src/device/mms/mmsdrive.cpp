@@ -142,8 +142,9 @@ bool mmsHasOtherDrive(const Drive& drive)
     const MmsLibrarySlot* const slot = mmsFindSlot(drive.library);
     return slot && std::any_of(slot->drives.begin(), slot->drives.end(), [&drive](const auto& one) {
                const bool isGivenOut = !one.second.adoptedAs.empty(); // by somebody else, who chooses
+               const bool readsAll = !(drive.readFormats & ~one.second.drive->readFormats);
                return one.first != drive.name && !isGivenOut && !one.second.isWatched && !one.second.isTaken &&
-                      fits(one.second, static_cast<DeviceType>(drive.deviceType));
+                      readsAll && fits(one.second, static_cast<DeviceType>(drive.deviceType));
            });
 }
 

@@ -1,8 +1,10 @@
 // Mounts in libraries that move their cartridges themselves. Nothing is done with a volume before its label has been
 // read, and a scratch volume is private before it leaves its slot: what was begun with one is never begun with it
 // again.
-#include <set>
+#include <algorithm>
+#include <map>
 
+#include "device/blame.h"
 #include "device/mms/mmsloaded.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsrequest.h"
@@ -142,7 +144,7 @@ static bool isWritable(const Mounting& one, const LibVolume& row)
     });
 }
 
-// The one with the fewest mounts that nobody works with; last the one that was tried just now. What the server knows is
+// The one with the fewest mounts that nobody works with; last those that have just failed. What the server knows is
 // none, whatever its row says.
 static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
 {
@@ -151,11 +153,10 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
     if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
     std::erase_if(
         all, [&](const LibVolume& row) { return !isCandidate(row, *one.mount.devClass) || !isWritable(one, row); });
-    const auto rank = [&one](const LibVolume& row) {
-        return std::pair(row.name == one.volume, row.mountCount.value_or(0));
-    };
-    std::stable_sort(all.begin(), all.end(),
-                     [&rank](const LibVolume& left, const LibVolume& right) { return rank(left) < rank(right); });
+    std::stable_sort(all.begin(), all.end(), [](const LibVolume& left, const LibVolume& right) {
+        return left.mountCount.value_or(0) < right.mountCount.value_or(0);
+    });
+    std::stable_partition(all.begin(), all.end(), [](const LibVolume& row) { return !pvrIsDoubtful(row.name); });
     for (const LibVolume& row : all) {
         MmsRc rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
         if (rc == mmsVolumeInUse && !MmsDismountIdleVolume(library, row.name)) // given up while it was in a drive
@@ -205,11 +206,12 @@ static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
     }
 }
 
-// When a drive fails before the volume is known to be the right one, the next drive gets it, or another scratch one:
-// two that fail together are tried twice at most.
+// When a drive fails before the volume is known to be the right one, the next drive gets it, or another scratch one.
+// The third failure in one drive ends that, whoever is to blame.
 static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
 {
-    std::set<std::pair<std::string, std::string>> tried; // volumes and drives
+    static constexpr int most = 3;
+    std::map<std::string, int> failures; // by drive
     one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
     for (;;) {
         if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot)) return rc;
@@ -217,10 +219,10 @@ static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
         if (!rc) return mmsOk;
         if (one.drive && rc != mmsCancelled)
             outMountMsgf(MOUNT_NOTCOMPLETE_DRIVE, one.type.name, one.volume, one.driveName());
-        const bool wasTried = one.drive && !tried.emplace(one.volume, one.driveName()).second && one.drive.works();
+        const bool isLast = one.drive && ++failures[one.driveName()] == most;
         if (rc == mmsDriveAway && one.drive && one.drive.works()) one.drive.giveUp();
         one.drive.release();
-        if (rc != mmsDriveAway || one.isStuck || wasTried) return rc;
+        if (rc != mmsDriveAway || one.isStuck || isLast) return rc;
         if (!one.isScratch) continue;
         reservation.release();
         if (const MmsRc none = selectScratch(one, reservation)) return none;

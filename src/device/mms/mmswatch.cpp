@@ -73,6 +73,13 @@ bool MmsFindDriveAt(const std::string& device, DriveView& view)
     return drive && MmsFindDriveDesc(drive->library, drive->name, view);
 }
 
+bool MmsHasOtherDrive(const std::string& device)
+{
+    const DrivePointer drive = mmsFindDrive(device);
+    const Locked locked(mmsMutex);
+    return drive && mmsHasOtherDrive(*drive);
+}
+
 // ---- Those that do not answer --------------------------------------------------------------------------------------
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;

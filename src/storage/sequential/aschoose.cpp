@@ -1,6 +1,8 @@
 // Which volume is written next. Mostly the fullest one that nobody else writes to, so that volumes become full and few
 // are open; an empty one after that, then a new one. What a pool keeps together goes on where it has stopped, else on a
-// volume that is empty, and shares one with others only when there is no such volume any more.
+// volume that is empty, and shares one with others only when there is no such volume any more. One that has just failed
+// is taken when there is no other, but before anybody waits.
+#include "device/blame.h"
 #include "storage/sequential/as_private.h"
 
 // ---- What is kept together -----------------------------------------------------------------------------------------
@@ -52,6 +54,7 @@ private:
     SequentialVolume& volume;
     std::uint32_t& busy;
     const bool isForAgent;
+    std::uint32_t doubtful = 0; // the first one that may be bad
 };
 } // namespace
 
@@ -64,8 +67,10 @@ bool asIsWritable(const SequentialVolume& volume)
 SsRc Choice::claim(std::uint32_t id)
 {
     volume = {id};
-    if (const SsRc rc = asClaim(txn, id, false)) return rc;
-    const SsRc rc = asReadVolume(txn, volume);
+    SsRc rc = asClaim(txn, id, false);
+    if (rc == ssVolInUse && !busy) busy = id;
+    if (rc) return rc == ssVolInUse ? ssNoVol : rc;
+    rc = asReadVolume(txn, volume);
     if (!rc && volume.pool == pool.id && asIsWritable(volume)) return ssOk;
     asUnclaim(txn, id);
     return rc ? rc : ssNoVol;
@@ -75,8 +80,9 @@ SsRc Choice::take(std::uint32_t id)
 {
     if (passedOver.count(id)) return ssNoVol;
     const SsRc rc = claim(id);
-    if (rc != ssVolInUse) return rc;
-    if (!busy) busy = id;
+    if (rc || !pvrIsDoubtful(volume.name)) return rc;
+    asUnclaim(txn, id);
+    if (!doubtful) doubtful = id;
     return ssNoVol;
 }
 
@@ -131,6 +137,7 @@ SsRc Choice::choose(const DevClass& devClass)
     if (rc == ssNoSpace) rc = ssNoVol;
     if (rc == ssNoVol && isKeptTogether) rc = takeLeastFilled(false);
     if (rc == ssNoVol && !busy) rc = takeAny();
+    if (rc == ssNoVol && doubtful) rc = claim(doubtful);
     return rc == ssNoVol ? (busy ? ssVolInUse : ssNoSpace) : rc;
 }
 

@@ -2,7 +2,6 @@
 // written to or freed room on.
 #include <algorithm>
 
-#include "device/blame.h"
 #include "device/pvropen.h"
 #include "device/pvrretention.h"
 #include "kernel/options.h"
@@ -267,14 +266,11 @@ SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrM
     return claimInTurn(txn, name.name, volume, mode);
 }
 
-// Nobody waits for a volume while he has a mount point for it. One that may be bad is taken only when there is no
-// other.
+// Nobody waits for a volume while he has a mount point for it.
 SsRc AsTxn::openNext(const StoragePool& pool)
 {
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
     if (!devClass) return ssInternal;
-    std::set<std::uint32_t> doubtful;
-    bool takesAll = false;
     for (std::uint32_t awaited = 0;;) {
         PvrMountPoint mountPoint = std::move(kept);
         if (!mountPoint)
@@ -290,19 +286,7 @@ SsRc AsTxn::openNext(const StoragePool& pool)
             awaited = busy;
             continue;
         }
-        if (rc == ssNoSpace && !takesAll && !doubtful.empty()) {
-            takesAll = true;
-            for (const std::uint32_t one : doubtful) passedOver.erase(one);
-            continue;
-        }
         if (rc) return rc;
-        if (!takesAll && pvrIsDoubtful(row.name)) {
-            asGetTxn(txn)->chosen.volumes.erase(row.id);
-            asUnclaim(txn, row.id);
-            passedOver.insert(row.id);
-            doubtful.insert(row.id);
-            continue;
-        }
         claim.noteGot(pool.id, asRoomOn(row, *devClass));
         rc = openChosen(std::move(mountPoint), row);
         if (!rc || rc == ssCancelled) return rc; // else the next one

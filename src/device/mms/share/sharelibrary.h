@@ -57,7 +57,8 @@ void shareWakePolling();      // somebody waits now
 // With the library's manager, about what this server has there. False: after a message, and it is tried again later.
 bool ShareInitializeSharedLibrary(const Library& library);
 bool shareIsReady(const std::string& library);
-void shareLose(const std::string& library); // the manager could not be reached
+void shareLose(const std::string& library);       // the manager could not be reached
+void shareAgreeAgain(const std::string& library); // soon: he could, but an answer of his was lost
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 

@@ -191,9 +191,15 @@ struct Mounting {
 
 static const char* nameOf(const MmsMount& mount) { return mount.volume.empty() ? "*SCRATCH*" : mount.volume.c_str(); }
 
+// The manager may have taken a new mount point back when both sides agreed before anybody used it.
 static MmsRc refuse(const Mounting& one, int result)
 {
-    enum { noVolume = 3, unknown = 46 };
+    enum { noVolume = 3, unknown = 46, noMountPoint = 50 };
+    if (result == noMountPoint) {
+        one.mountPoint->isLost = true;
+        shareLose(one.library.name);
+        return mmsDriveAway;
+    }
     outMountMsgf(SHARE_MOUNT_REFUSED, nameOf(one.mount));
     if (tmIsUnwanted()) return mmsCancelled;
     return result == noVolume || result == unknown ? mmsTold : mmsFailed;
@@ -362,15 +368,18 @@ MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
     static constexpr int mostDrives = 5;
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
     if (!type || !type->readLabel) return mmsNoMount;
+    if (!shareIsReady(library.name)) drive.release(); // the manager fetches what lies idle here when both sides agree
     if (!ShareInitializeSharedLibrary(library)) return mmsFailed;
     const ShareMounting mounting(library.name);
     Mounting one{library, mount, drive, *type};
-    if (const MmsRc rc = findMountPoint(library, mount.devClass, one.mountPoint)) {
-        forget(library, mount.volume);
-        return rc;
-    }
     MmsRc rc = mmsDriveAway;
-    for (int tries = 0; tries < mostDrives && rc == mmsDriveAway; tries++) rc = mountOnce(one);
+    for (int tries = 0; tries < mostDrives && rc == mmsDriveAway; tries++) {
+        if (const MmsRc none = findMountPoint(library, mount.devClass, one.mountPoint)) {
+            forget(library, mount.volume);
+            return none;
+        }
+        rc = mountOnce(one);
+    }
     if (rc) return rc;
     note(one);
     mount.volume = one.open.volume;

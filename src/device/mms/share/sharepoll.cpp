@@ -17,6 +17,7 @@ struct ShareState {
 static pkMutex mutex("&MMSV->initShr");
 static pkCondition changed("&MMSV->initShrCond");
 static std::map<std::string, ShareState> states GUARDED_BY(mutex); // by library
+static std::uint64_t nextPollNs GUARDED_BY(mutex) = 0;
 static bool halts GUARDED_BY(mutex) = true;
 static ThreadIndex thread = -1;
 
@@ -31,6 +32,14 @@ void shareLose(const std::string& library)
     const Locked lock(mutex);
     states[library].isReady = false;
     states[library].isLost = true;
+}
+
+void shareAgreeAgain(const std::string& library)
+{
+    shareLose(library);
+    const Locked lock(mutex);
+    nextPollNs = 0;
+    changed.broadcast();
 }
 
 // ---- Confirming ----------------------------------------------------------------------------------------------------
@@ -79,10 +88,15 @@ static bool agree(const Library& library)
     return manager && confirmAll(*manager, library.name) && !smReleaseAllSharedDrives(*manager, library.name);
 }
 
-static bool wasLost(const std::string& library) // since that was asked last
+static bool agreeOnAll(const Library& library)
 {
-    const Locked lock(mutex);
-    return std::exchange(states[library].isLost, false);
+    static constexpr int most = 4;
+    for (int tries = 0; tries < most && agree(library); tries++) {
+        const Locked lock(mutex);
+        ShareState& state = states[library.name];
+        if (!std::exchange(state.isLost, false)) return state.isReady = true;
+    }
+    return false;
 }
 
 bool ShareInitializeSharedLibrary(const Library& library)
@@ -95,15 +109,14 @@ bool ShareInitializeSharedLibrary(const Library& library)
         if (states[library.name].isReady) return true;
         states[library.name] = {.isBeginning = true};
     }
-    bool isReady = agree(library);
-    for (int tries = 3; isReady && wasLost(library.name) && tries > 0; tries--) isReady = agree(library);
+    const bool isReady = agreeOnAll(library);
     if (isReady)
         outMountMsgf(SHARE_LIB_READY, library.name);
     else
         outMountMsgf(SHARE_LIB_RETRY, library.name, minutes);
     {
         const Locked lock(mutex);
-        states[library.name] = {.isReady = isReady};
+        states[library.name].isBeginning = false;
         changed.broadcast();
     }
     if (isReady) shareReleaseLeft();
@@ -136,30 +149,34 @@ static void pollAll()
     }
 }
 
+static bool isPollDue()
+{
+    const Locked lock(mutex);
+    if (clockMonotonicNs() < nextPollNs) return false;
+    nextPollNs = clockMonotonicNs() + cycleNs;
+    return true;
+}
+
 // What there was to do, and when it has to be done again.
-static std::uint64_t work(std::uint64_t& nextPollNs)
+static std::uint64_t work()
 {
     static constexpr std::uint64_t soonNs = secondNs / 2, laterNs = 30 * secondNs;
     const bool isAwaited = shareEndUnwantedWaits();
     giveUpOldOnes();
-    if (clockMonotonicNs() >= nextPollNs) {
-        nextPollNs = clockMonotonicNs() + cycleNs;
-        pollAll();
-    }
+    if (isPollDue()) pollAll();
     return clockMonotonicNs() + (isAwaited ? soonNs : laterNs);
 }
 
 static int MmsLibraryPollingThread()
 {
-    std::uint64_t nextPollNs = 0;
     const Locked lock(mutex);
     while (!halts) {
         std::uint64_t wakesAt = 0;
         {
             const Unlocked unlocked(mutex);
-            wakesAt = work(nextPollNs);
+            wakesAt = work();
         }
-        if (!halts) (void)changed.waitUntil(mutex, wakesAt);
+        if (!halts) (void)changed.waitUntil(mutex, std::min(wakesAt, nextPollNs));
     }
     return 0;
 }
@@ -174,6 +191,7 @@ int MmsStartPolling()
 {
     const Locked lock(mutex);
     halts = false;
+    nextPollNs = 0;
     states.clear();
     return pkCreateThread("MmsLibraryPollingThread", MmsLibraryPollingThread, &thread);
 }

@@ -78,7 +78,7 @@ ShareManager::~ShareManager()
     const std::string manager = session->request.server;
     const bool isCancelled = session->sess->termReason == TermReason::cancelled; // here
     if (session->isLost) {
-        isCancelled ? shareLose(library) : loseManager(manager);
+        isCancelled ? shareAgreeAgain(library) : loseManager(manager);
         return;
     }
     const Locked lock(mutex);
