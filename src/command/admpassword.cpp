@@ -142,19 +142,27 @@ AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, Stor
     return admOk;
 }
 
+// Gives the number of the key that surely opens it; none: that of all keys.
+static std::size_t tryKeys(const StoredPassword& stored, std::uint32_t seed, std::string& password)
+{
+    const std::vector<std::string> keys = keysOf(stored.cipher);
+    for (std::size_t i = 0; i < keys.size(); i++) {
+        AdmSecret text{stored.bytes};
+        if (!(stored.cipher == byDes ? cipherByDes(desDecrypt, seed, text.text)
+                                     : cipherByAes(false, stored.cipher, keys[i], seed, text.text)))
+            continue;
+        const bool isSure = strIsValidName(text.text); // a wrong key gives seldom anything, and never that
+        if (isSure || password.empty()) password = text.text;
+        if (isSure) return i;
+    }
+    return keys.size();
+}
+
 AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password)
 {
     password.clear();
     if (stored.bytes.empty()) return admOk;
-    for (const std::string& own : keysOf(stored.cipher)) {
-        AdmSecret text{stored.bytes};
-        if (!(stored.cipher == byDes ? cipherByDes(desDecrypt, seed, text.text)
-                                     : cipherByAes(false, stored.cipher, own, seed, text.text)))
-            continue;
-        const bool isSure = strIsValidName(text.text); // a wrong key gives seldom anything, and never that
-        if (isSure || password.empty()) password = text.text;
-        if (isSure) break;
-    }
+    (void)tryKeys(stored, seed, password);
     return password.empty() ? admBadPassword : admOk;
 }
 
@@ -208,6 +216,8 @@ void admKeepPasswordKeys()
 namespace
 {
 struct PasswordCount {
+    const std::size_t keys = secretOptions.passwordKeys.get().size();
+    std::size_t firstKey = keys; // that opens any
     int readable = 0, lost = 0;
     template <typename Row> void add(tmTxnDesc* txn, const Table<Row>& table);
 };
@@ -222,11 +232,19 @@ template <typename Row> void PasswordCount::add(tmTxnDesc* txn, const Table<Row>
     for (const Row& row : table.scan(txn, rc)) {
         AdmSecret password;
         if (row.password.empty()) continue;
-        const bool isRead =
-            row.cipher != byOwnKey || (!AdmDecryptPassword({row.password, row.cipher}, seedOf(row), password.text) &&
-                                       strIsValidName(password.text));
-        (isRead ? readable : lost)++;
+        const bool hasOwnKey = row.cipher == byOwnKey;
+        const std::size_t key = hasOwnKey ? tryKeys({row.password, row.cipher}, seedOf(row), password.text) : 0;
+        if (hasOwnKey) firstKey = std::min(firstKey, key);
+        (hasOwnKey && key == keys ? lost : readable)++;
     }
+}
+
+// A device configuration that lay there may come from another server: older copies of one's own lack its key.
+static void leaveStrangeKeys(std::size_t first)
+{
+    std::vector<std::string> keys = secretOptions.passwordKeys.get();
+    std::rotate(keys.begin(), keys.begin() + static_cast<std::ptrdiff_t>(first), keys.end());
+    secretOptions.passwordKeys.set(keys);
 }
 
 bool admCheckPasswordKeys()
@@ -238,7 +256,9 @@ bool admCheckPasswordKeys()
         count.add(txn, nodes);
         count.add(txn, serverConnects);
     }
-    const bool canStart = !count.lost || count.readable || !secretOptions.passwordKey.get().empty();
+    const bool isGiven = !secretOptions.passwordKey.get().empty();
+    if (!isGiven) leaveStrangeKeys(count.firstKey);
+    const bool canStart = !count.lost || count.readable || isGiven;
     if (!canStart)
         outMsgf(PASSWORD_KEY_LOST, psInInstance(passwordKeyFile));
     else if (count.lost)

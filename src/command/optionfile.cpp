@@ -74,7 +74,7 @@ static void addKey(std::string_view key, std::vector<std::string>& keys)
     if (!key.empty() && std::find(keys.begin(), keys.end(), key) == keys.end()) keys.emplace_back(key);
 }
 
-// Behind the two words of its statement. Older servers wrote it without quotes, whatever it holds.
+// Behind the two words of its statement.
 static std::string keyOf(std::string_view statement, std::size_t before)
 {
     std::vector<admToken> tokens;
@@ -106,7 +106,7 @@ static int readPasswordKeys(const std::string& name)
     std::vector<std::string> keys;
     addKey(secretOptions.passwordKey.get(), keys);
     for (const std::string& file : options.deviceConfigFiles.get())
-        if (!psCheckList(psInInstance(file), psIsText)) (void)optReadKeys(psInInstance(file), "SET PASSWORDKEY ", keys);
+        if (!psCheckList(psInInstance(file), psIsText)) (void)optReadKeys(psInInstance(file), optKeyStatement, keys);
     const int error = fileExists(name) ? optReadKeys(name, "", keys) : 0;
     if (error) outMsgf(OPT_FILE_UNREADABLE, name, fileErrorText(error));
     secretOptions.passwordKeys.set(keys);

@@ -12,5 +12,8 @@ std::string optFileName();
 // wrong.
 [[nodiscard]] int optReadFile(const std::string& name);
 
+// Before each key in a device configuration file. Older servers wrote it without quotes, whatever it holds.
+inline constexpr std::string_view optKeyStatement = "SET PASSWORDKEY ";
+
 // Adds what stands behind these words, in capitals, in the lines of a file. An error of the file.
 [[nodiscard]] int optReadKeys(const std::string& name, std::string_view before, std::vector<std::string>& keys);

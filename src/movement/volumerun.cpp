@@ -472,7 +472,7 @@ static std::vector<VolumeJob> takeReclaimable(std::vector<Candidate>& found, std
 static void tellLeft(outStreamDesc* out)
 {
     static constexpr const char* text = "Reconstruction of aggregates is disabled: volumes that have free room only in "
-                                        "aggregates are left out. Run audit reclaim utilities to re-enable it.";
+                                        "aggregates are left out. AUDIT RECLAIM enables it again.";
     outDiagf(HERE, "%s", text);
     if (out) outPrintf(out, "%s~", text);
 }

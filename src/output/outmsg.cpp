@@ -221,18 +221,23 @@ void outPutMsg(std::uint16_t number, std::initializer_list<Insert> inserts) { is
 
 void outPutMountMsg(std::uint16_t number, std::initializer_list<Insert> inserts) { issue(number, inserts, true); }
 
+static void show(outStreamDesc& reader, outStreamDesc& stream, const ServerMessage& message)
+{
+    if (message.severity == 'E' || message.severity == 'S') outNoteError(stream);
+    outWriteText(&reader, message.text);
+}
+
 void outPutText(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
 {
     ServerMessage message = outMakeMessage(number, inserts);
-    if (!stream) return say(std::move(message));
-    if (message.severity == 'E' || message.severity == 'S') outNoteError(*stream);
-    outWriteText(stream, message.text);
+    stream ? show(*stream, *stream, message) : say(std::move(message));
 }
 
 void outPutTextLog(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
 {
-    if (stream) outPutText(stream, number, inserts);
-    issue(number, inserts, false, stream && outIsReadAtConsole(*stream));
+    outStreamDesc* const console = stream ? outReaderAtConsole(*stream) : nullptr; // who watches need not await a block
+    if (stream) show(console ? *console : *stream, *stream, outMakeMessage(number, inserts));
+    issue(number, inserts, false, console);
 }
 
 void outPutConfirm(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)

@@ -296,7 +296,11 @@ void outCloseStream(const OutStream& stream)
 
 void outCancelStream(outStreamDesc& stream) { stream.cancel(); }
 
-bool outIsReadAtConsole(const outStreamDesc& stream) { return stream.catches & readAtConsole; }
+outStreamDesc* outReaderAtConsole(outStreamDesc& stream)
+{
+    if (stream.target) return outReaderAtConsole(*stream.target);
+    return stream.catches & readAtConsole ? &stream : nullptr;
+}
 
 bool outStreamIsCancelled(const outStreamDesc& stream) { return stream.isCancelled(); }
 
@@ -424,8 +428,7 @@ StreamWriter::~StreamWriter()
 
 static OutStream openFor(outStreamDesc& stream)
 {
-    return enter(
-        std::make_shared<outStreamDesc>(stream.language, stream.catches & readAtConsole, StreamType::command, &stream));
+    return enter(std::make_shared<outStreamDesc>(stream.language, catchNothing, StreamType::command, &stream));
 }
 
 OutputBlock::OutputBlock(outStreamDesc* stream) : stream(stream), gathered(stream ? openFor(*stream) : nullptr) {}

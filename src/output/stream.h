@@ -45,7 +45,7 @@ OutStream outOpenStream(std::string_view language, unsigned catchOptions, Stream
 void outCloseStream(const OutStream& stream);
 void outCancelStream(outStreamDesc& stream); // reader and writers wake; what is written later is dropped
 bool outStreamIsCancelled(const outStreamDesc& stream);
-bool outIsReadAtConsole(const outStreamDesc& stream);
+outStreamDesc* outReaderAtConsole(outStreamDesc& stream); // behind all blocks; null: others read it
 
 // Takes exactly the bytes asked for, waiting until they are there. 0, or 5 when the stream is cancelled.
 [[nodiscard]] int outReadStream(outStreamDesc& stream, std::span<std::byte> buffer);

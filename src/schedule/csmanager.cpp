@@ -532,14 +532,15 @@ int csStartManager()
     return csBeginThread("CsScheduleManagerThread", CsScheduleManagerThread) ? 0 : -1;
 }
 
-// A command may wait for another server, and a script go on with the next one.
+// A command may wait for another server, and a script go on with the next one. What works there gets the time to end:
+// broken off, it would be done twice.
 void csHalt()
 {
-    static constexpr std::uint64_t momentNs = 1'000'000'000;
+    static constexpr std::uint64_t patienceNs = 20'000'000'000, momentNs = 1'000'000'000;
     const Locked locked(mutex);
     halts = true;
     changes.broadcast();
-    for (std::uint64_t limitNs = clockMonotonicNs() + momentNs; threads;) {
+    for (std::uint64_t limitNs = clockMonotonicNs() + patienceNs; threads;) {
         if (changes.waitUntil(mutex, limitNs)) continue;
         limitNs += momentNs;
         const Unlocked unlocked(mutex);

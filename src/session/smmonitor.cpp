@@ -70,8 +70,8 @@ static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
 }
 
 // These wait for work that others do: exports for their process, the others for another server or a storage agent, as
-// long as that is there. A configuration manager answers at once. What a peer says it is counts only when it has proved
-// that.
+// long as that is there. A configuration manager has no such work: when it waits for a change there that nobody ends,
+// the refresh comes again later. What a peer says it is counts only when it has proved that.
 static bool mayWaitLonger(const SESSDESC& sess, std::uint64_t nowNs)
 {
     const SessionWho who = smGetWho(sess);

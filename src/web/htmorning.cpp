@@ -71,9 +71,15 @@ static pkMutex mutex{"&HTV->morning"};
 static std::shared_ptr<const Answers> kept GUARDED_BY(mutex);
 static std::uint64_t keptUntilNs GUARDED_BY(mutex) = 0;
 
+namespace
+{
+struct Directory {
+    std::uint64_t askedNs = 0; // 0: it has answered
+    std::uint64_t usedPct = 0;
+};
+} // namespace
 static pkCondition looked{"&HTV->looked"};
-static bool isLooking GUARDED_BY(mutex) = false;
-static Answer fullDirectories GUARDED_BY(mutex);
+static std::map<std::string, Directory> directories GUARDED_BY(mutex);
 
 namespace
 {
@@ -81,38 +87,47 @@ struct Looking { // ends with its thread, however that ends
     ~Looking()
     {
         const Locked locked(mutex);
-        isLooking = false;
+        directories[directory] = {.usedPct = usedPct};
         looked.broadcast();
     }
+    const std::string& directory;
+    std::uint64_t usedPct = 0;
 };
 } // namespace
 
-static int lookAtDirectories()
+static int lookAt(const std::string& directory)
 {
-    constexpr std::uint64_t nearlyFull = 80;
-    const Looking looking;
-    Answer found;
-    for (const DevClassPointer& devClass : pvrAllDevClasses())
-        for (const std::string& directory : devClass->directories) {
-            FileSystem system;
-            if (devClass->type != DeviceType::file || fileSystemOf(directory, system) || !system.totalBytes) continue;
-            const std::uint64_t used =
-                100 - std::min<std::uint64_t>(system.freeBytes / (system.totalBytes / 100 + 1), 100);
-            if (used >= nearlyFull) found.add({devClass->name, directory, std::to_string(used) + " %"});
-        }
-    const Locked locked(mutex);
-    fullDirectories = found;
+    Looking looking{directory};
+    FileSystem system;
+    if (!fileSystemOf(directory, system) && system.totalBytes)
+        looking.usedPct = 100 - std::min<std::uint64_t>(system.freeBytes / (system.totalBytes / 100 + 1), 100);
     return 0;
 }
 
-// A network share can hold up for ever who looks at it. So that is a thread, for which the page waits a moment only.
+// A network share can hold up for ever who looks at it. So each has a thread, for which the page waits a moment only.
 static Answer askDirectories()
 {
-    constexpr std::uint32_t momentMs = 500;
+    constexpr std::uint64_t nearlyFull = 80, momentNs = 500'000'000;
+    const std::vector<DevClassPointer> classes = pvrAllDevClasses();
+    Answer found;
     const Locked locked(mutex);
-    if (!isLooking) isLooking = pkCreateThread("HtDirectories", lookAtDirectories) == 0;
-    if (isLooking) (void)looked.waitFor(mutex, momentMs);
-    return fullDirectories;
+    const std::uint64_t nowNs = clockMonotonicNs();
+    for (const DevClassPointer& devClass : classes)
+        for (const std::string& name : devClass->directories)
+            if (Directory& one = directories[name]; !one.askedNs)
+                if (pkCreateThread("HtDirectory", [name] { return lookAt(name); }) == 0) one.askedNs = nowNs;
+    const auto isAsked = [](const auto& one) { return one.second.askedNs != 0; };
+    while (std::any_of(directories.begin(), directories.end(), isAsked) && looked.waitUntil(mutex, nowNs + momentNs)) {
+    }
+    for (const DevClassPointer& devClass : classes)
+        for (const std::string& name : devClass->directories) {
+            const Directory& one = directories[name];
+            if (one.askedNs && one.askedNs <= nowNs) // else somebody else has asked again meanwhile
+                found.add({devClass->name, name, outGetMsgText(HT_NO_ANSWER)});
+            else if (one.usedPct >= nearlyFull)
+                found.add({devClass->name, name, std::to_string(one.usedPct) + " %"});
+        }
+    return found;
 }
 
 static Answer ask(tmTxnDesc* txn, const std::string& administrator, const Source& source)

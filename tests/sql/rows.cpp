@@ -364,7 +364,7 @@ TEST_F(Rows, EndWithTheErrorOfTheirTable)
     }
 }
 
-TEST_F(Rows, EndWhenTheirStatementIsCancelled)
+TEST_F(Rows, EndWhenTheirStatementIsCancelledOrTheServerHalts)
 {
     SqlQuery query(*db, "T");
     for (const char* const statement :
@@ -382,6 +382,11 @@ TEST_F(Rows, EndWhenTheirStatementIsCancelled)
         EXPECT_EQ(openScans(), 0) << statement;
         files.onRead = nullptr;
     }
+    ASSERT_TRUE(query.prepare("SELECT COUNT(*) FROM FILES A, FILES B, FILES C"));
+    ASSERT_TRUE(admBeginHalt());
+    (void)(query.open(nullptr, {}, 0, "ME") && query.fetch());
+    admEndHalt();
+    EXPECT_EQ(query.status().code, sqlCancelled);
 }
 
 TEST_F(Rows, BelongToAnOpenCursor)

@@ -123,6 +123,11 @@ TEST_F(Server, FindsTheKeyOfItsPasswordsOrSaysWhatIsMissing)
         EXPECT_EQ(outcome.exitCode + shell("grep -qf " + folder + "key " + key).exitCode, 0) << outcome.output;
         shell("cp " + folder + "copy " + copy);
     }
+    shell("cp " + key + " " + folder + "own; echo SET PASSWORDKEY 0123456789ABCDEF > " + copy); // another server's
+    ASSERT_EQ(run("update admin joe otherword").exitCode, 0);
+    shell("cp " + folder + "own " + key + "; truncate -s 0 " + copy);
+    EXPECT_EQ(run("query admin").exitCode, 0);
+    EXPECT_EQ(shell("grep SERVERNAME " + copy).exitCode, 0); // all of it is there again
     const Outcome outcome = shell("rm " + key + " " + copy + "; " + program("RUNFILE /dev/null"));
     EXPECT_EQ(outcome.exitCode, 1);
     EXPECT_TRUE(contains(outcome.output, "KVQ8054E")) << outcome.output;

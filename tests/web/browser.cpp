@@ -1,4 +1,6 @@
 // Administration by a browser, over real connections.
+#include <sys/statvfs.h>
+
 #include "command/admadmin.h"
 #include "inventory/imfs.h"
 #include "messages/command.h"
@@ -7,6 +9,7 @@
 #include "output/events.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "platform/filecalls.h"
 #include "platform/pointcontrol.h"
 #include "platform/socket.h"
 #include "session/smview.h"
@@ -322,6 +325,29 @@ TEST_F(Browser, TheFirstPageFollowsWhatItTells)
     EXPECT_TRUE(untilTrue(tellsOfAnn, 30'000));
     joe.run("REMOVE NODE ANN");
     EXPECT_TRUE(untilTrue([&] { return !tellsOfAnn(); }, 30'000));
+}
+
+TEST_F(Browser, TheFirstPageNamesFullDirectoriesThoughAnotherDoesNotAnswer)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    joe.run("DEFINE DEVCLASS SHARE DEVTYPE=FILE DIRECTORY=/usr");
+    joe.run("DEFINE DEVCLASS DISKS DEVTYPE=FILE DIRECTORY=/tmp");
+    signOn("joe", "joes");
+    static std::atomic<bool> hangs;
+    static FileCalls calls = systemFileCalls;
+    calls.space = [](const char* path, struct statvfs* space) {
+        while (hangs && std::string_view(path) == "/usr") pkDelayThread(1);
+        const int error = systemFileCalls.space(path, space);
+        space->f_bavail = 0;
+        return error;
+    };
+    hangs = true;
+    const FileCalls* const before = fileCallsInUse.exchange(&calls);
+    const std::string page = get("/");
+    fileCallsInUse = before;
+    hangs = false;
+    EXPECT_NE(page.find("<td>/tmp</td><td>100 %</td>"), std::string::npos) << page;
+    EXPECT_NE(page.find("<td>/usr</td><td>" + outGetMsgText(HT_NO_ANSWER) + "</td>"), std::string::npos) << page;
 }
 
 TEST_F(Browser, LeadsToTheProcessThatACommandHasBegun)

@@ -9,6 +9,7 @@
 #include "admin/storage/classoperands.h"
 #include "command/admsettings.h"
 #include "command/operands.h"
+#include "command/optionfile.h"
 #include "command/scriptline.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
@@ -155,8 +156,10 @@ static bool readFile(const std::string& file, const std::string& deviceClass)
     for (std::size_t at = 0; at < content.text.size();) {
         const std::size_t end = std::min(content.text.find('\n', at), content.text.size());
         if (end > at && content.text[end - 1] == '\\') content.text[end - 1] = '-'; // both join the next line
-        reader.take(++number, std::string_view(content.text).substr(at, end - at));
-        admTakeLibVolumeLine(std::string_view(content.text).substr(at, end - at));
+        std::string_view line = std::string_view(content.text).substr(at, end - at);
+        if (strUpper(line.substr(0, optKeyStatement.size())) == optKeyStatement) line = optKeyStatement;
+        reader.take(++number, line);
+        admTakeLibVolumeLine(line);
         at = end + 1;
     }
     for (const ScriptCommand& line : reader.end())

@@ -90,11 +90,11 @@ void ssKeepKeysInDevConfig()
         const std::string path = psInInstance(file);
         AdmSecret text;
         std::string missing;
-        if (!fileExists(path)) {
+        if (fileExists(path) && (psCheckList(path, ssIsDevConfig) || fileReadAll(path, text.text))) continue;
+        if (text.text.empty()) { // also what a full disk has left
             if (folderIsOwn(folderOf(path))) (void)ssWriteDevConfigFile(file);
             continue;
         }
-        if (psCheckList(path, ssIsDevConfig) || fileReadAll(path, text.text)) continue;
         for (const std::string& line : admKeyConfigLines())
             if (text.text.find(line) == text.text.npos) missing += line;
         if (!missing.empty()) (void)addTo(file, missing);

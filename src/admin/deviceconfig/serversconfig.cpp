@@ -31,7 +31,7 @@ std::vector<std::string> admKeyConfigLines()
 {
     std::vector<std::string> lines;
     for (const std::string& key : secretOptions.passwordKeys.get())
-        lines.push_back("SET PASSWORDKEY " + asWord(key) + "\n");
+        lines.push_back(std::string(optKeyStatement) + asWord(key) + "\n");
     return lines;
 }
 

@@ -177,15 +177,15 @@ static AdmRc AdmSelect(admCmdDesc& cmd)
 
     std::uint64_t count = 0;
     const std::uint64_t begin = clockMonotonicNs();
+    bool isTooLong = false;
     query.cancelWhen([&] {
-        const bool isTooLong = cmd.confirms && !count && clockMonotonicNs() - begin > patienceNs;
+        isTooLong = cmd.confirms && !count && clockMonotonicNs() - begin > patienceNs;
         return isTooLong || outStreamIsCancelled(*cmd.out);
     });
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (openNow(query, txn, session, cmd.administrator)) showRows(cmd, session, query, UINT64_MAX, count);
-    const bool wasCancelled = query.status().code == sqlCancelled;
-    if (wasCancelled && cmd.confirms && !outStreamIsCancelled(*cmd.out)) return askFirst(cmd);
+    if (isTooLong) return askFirst(cmd);
     if (const AdmRc rc = report(cmd, query, statement); rc != RC_OK) return rc;
     return count ? RC_OK : admNothingFits(cmd);
 }
