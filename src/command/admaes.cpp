@@ -3,8 +3,20 @@
 #include "command/adm_private.h"
 #include "kernel/admavail.h"
 
-const Table<AesUser> aesUsers{
-    "Extended.Attrs", 2, {&AesUser::kind, &AesUser::node, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr}};
+namespace
+{
+struct AesUser {
+    std::uint32_t kind = ofNode; // fixed: stored; tells these rows from others of the table
+    std::string name{};
+    static constexpr std::uint32_t ofNode = 101, ofAdmin = 102;
+};
+} // namespace
+static const Table<AesUser> aesUsers{
+    "Extended.Attrs", 2, {&AesUser::kind, &AesUser::name, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr}};
+const Table<KnownNetworks> knownNetworks{"Extended.Attrs",
+                                         2,
+                                         {&KnownNetworks::kind, &KnownNetworks::name, &KnownNetworks::networks, nullptr,
+                                          nullptr, nullptr, nullptr, nullptr}};
 
 static AesUser rowOf(AdmParty party, std::string_view name)
 {
@@ -70,9 +82,18 @@ void admNoteAes(AdmParty party, std::string_view name)
     (void)answer; // the next sign-on tries again
 }
 
-AdmAnswer admFollowAes(tmTxnDesc* txn, const std::string& name, const std::string& newName)
+template <typename Row> static int follow(tmTxnDesc* txn, const Table<Row>& table, Row row, const std::string& newName)
 {
-    const int rc = aesUsers.remove(txn, rowOf(AdmParty::admin, name));
-    if (rc || newName.empty()) return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
-    return admAnswerOfTable(aesUsers.insert(txn, rowOf(AdmParty::admin, newName)));
+    int rc = table.fetch(txn, row);
+    if (!rc) rc = table.remove(txn, row);
+    if (rc || newName.empty()) return rc == tbNotFound ? tbOk : rc;
+    row.name = newName;
+    rc = table.insert(txn, row);
+    return rc == tbExists ? tbOk : rc; // somebody removed has left it, whose sign-on ended late
+}
+
+AdmAnswer admFollowSignOns(tmTxnDesc* txn, AdmParty party, const std::string& name, const std::string& newName)
+{
+    const int rc = follow(txn, aesUsers, rowOf(party, name), newName);
+    return admAnswerOfTable(rc ? rc : follow(txn, knownNetworks, KnownNetworks(party, name), newName));
 }

@@ -151,7 +151,10 @@ int AdminSignOn::refuse()
 int AdminSignOn::accept()
 {
     if (results.user == authOk) {
-        if (!smOpenProven(sess, name, admin.password)) return nodeInternal;
+        if (!smOpenProven(sess, name, admin.password)) {
+            results.user = authWrong;
+            return nodeBadPassword;
+        }
         admCloseAdmin(name);
     }
     const Locked locked(sess.mutex);

@@ -135,12 +135,12 @@ HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password
     const std::string wanted = strUpper(administrator);
     if (!smIsAdminEnabled(wanted)) return htNotNow; // who is in stays, and can change that
     const Session sess = smFindSession(pkGetThreadContext().session);
-    if (sess && !smAwaitTurn(*sess, wanted)) return htTooManyTries;
+    if (sess && !smAwaitTurn(*sess, AdmParty::admin, wanted)) return htTooManyTries;
     AdminOpen admin;
     const HtRc rc = open(wanted, admin);
     const AdmSecret known{std::move(admin.password)}, given{strUpper(password)};
     const bool isRight = rc == htOk && equalSecrets(bytesOf(known.text), bytesOf(given.text));
-    if (sess && isRight) smNoteRight(*sess, wanted);
+    if (sess && isRight) smNoteRight(*sess, AdmParty::admin, wanted);
     if (rc == htRefused || (rc == htOk && !isRight && admIsAuthenticationOn())) {
         smTell(SESS_REFU_BADPASSW_WEB, wanted.substr(0, longestName));
         close();

@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "command/admfixture.h"
-#include "db/table.h"
+#include "command/admtables.h"
 #include "platform/socket.h"
 #include "support/memoryconnection.h"
 
@@ -32,13 +32,15 @@ private:
 };
 
 struct Try {
-    explicit Try(const char* address, int patience = 1) : guest(std::make_shared<Guest>(address, patience))
+    explicit Try(const char* address, int patience = 1, AdmParty party = AdmParty::node)
+        : party(party), guest(std::make_shared<Guest>(address, patience))
     {
         sess.connection = guest;
     }
-    bool begins(const char* name) { return smAwaitTurn(sess, name); }
-    void isRight(const char* name) { smNoteRight(sess, name); }
+    bool begins(const char* name) { return smAwaitTurn(sess, party, name); }
+    void isRight(const char* name) { smNoteRight(sess, party, name); }
 
+    const AdmParty party;
     SESSDESC sess{1};
     const std::shared_ptr<Guest> guest;
 };
@@ -55,6 +57,7 @@ TEST(Guessing, WhoGuessesWaitsAndNobodyElseDoes)
     EXPECT_FALSE(Try("10.0.1.5").begins("OWNED"));
     EXPECT_TRUE(Try("10.0.1.5").begins("OTHER"));
     EXPECT_TRUE(Try("10.0.0.1").begins("OWNED"));
+    EXPECT_TRUE(Try("10.0.1.5", 1, AdmParty::admin).begins("OWNED"));
     EXPECT_TRUE(Try("").begins("OWNED")); // at this machine, where nobody has signed on yet
 
     constexpr int patient = 1000;
@@ -75,36 +78,53 @@ TEST(Guessing, WhoGuessesWaitsAndNobodyElseDoes)
     EXPECT_EQ(socketNetworkOf("10.0.0.1"), "10.0.0.1");
 }
 
-namespace
-{
-struct StoredNetworks {
-    std::uint32_t kind = 103;
-    std::string name{}, networks{};
-};
-} // namespace
-static const Table<StoredNetworks> storedNetworks{"Extended.Attrs",
-                                                  2,
-                                                  {&StoredNetworks::kind, &StoredNetworks::name,
-                                                   &StoredNetworks::networks, nullptr, nullptr, nullptr, nullptr,
-                                                   nullptr}};
-
 // The table tells after a restart what memory has forgotten.
 TEST_F(Administration, NetworksOfRightPasswordsAreKnownAgainAfterARestart)
 {
     const std::string before = " 31302E302E302E37 "; // 10.0.0.7
+    const auto stored = [](const char* name) {
+        KnownNetworks now(AdmParty::node, name);
+        const tmTxn txn(HERE);
+        return knownNetworks.fetch(txn, now) ? "none" : now.networks;
+    };
     EXPECT_EQ(commit([&](tmTxnDesc* txn) {
-                  return storedNetworks.insert(txn, {.name = "BACK", .networks = before}) ? admInternal : admOk;
+                  KnownNetworks row(AdmParty::node, "BACK");
+                  row.networks = before;
+                  const int rc = nodeAddresses.insert(txn, {.node = "BACK", .hostAddress = "10.0.0.6"});
+                  return admAnswerOfTable(rc ? rc : knownNetworks.insert(txn, row));
               }),
               admOk);
-    for (int i = 0; i < 5; i++) EXPECT_TRUE(Try("10.0.1.1").begins("BACK"));
+    for (int i = 0; i < 5; i++) {
+        EXPECT_TRUE(Try("10.0.1.1").begins("BACK"));
+        EXPECT_TRUE(Try("10.0.1.1", 1, AdmParty::admin).begins("BACK"));
+    }
     EXPECT_FALSE(Try("10.0.0.8").begins("BACK"));
+    EXPECT_FALSE(Try("10.0.0.7", 1, AdmParty::admin).begins("BACK")); // who has another password
+    EXPECT_TRUE(Try("10.0.0.6").begins("BACK"));
     Try owner("10.0.0.7");
     ASSERT_TRUE(owner.begins("BACK"));
     owner.isRight("BACK");
     Try("10.0.0.8").isRight("BACK");
+    EXPECT_EQ(stored("BACK"), " 31302E302E302E38" + before);
 
-    StoredNetworks now{.name = "BACK"};
-    const tmTxn txn(HERE);
-    EXPECT_EQ(storedNetworks.fetch(txn, now), tbOk);
-    EXPECT_EQ(now.networks, " 31302E302E302E38" + before);
+    const auto comeFrom = [](int first, int last) {
+        for (int i = first; i <= last; i++) Try(("100.100.100." + std::to_string(i)).c_str()).isRight("BACK");
+    };
+    comeFrom(100, 149);
+    EXPECT_GT(stored("BACK").find(before), 1500u);
+    owner.isRight("BACK"); // from where he came first, and still does
+    EXPECT_EQ(stored("BACK").find(before), 0u);
+    EXPECT_EQ(stored("BACK").rfind(before), 0u);
+    comeFrom(150, 151);
+    EXPECT_NE(stored("BACK").find(before), std::string::npos);
+    EXPECT_EQ(stored("BACK").find("31302E302E302E38"), std::string::npos);
+
+    const auto rename = [](const char* name, const char* newName) {
+        return commit([&](tmTxnDesc* txn) { return admFollowSignOns(txn, AdmParty::node, name, newName); });
+    };
+    EXPECT_EQ(rename("BACK", "AGAIN"), admOk);
+    EXPECT_EQ(stored("BACK"), "none");
+    EXPECT_NE(stored("AGAIN").find(before), std::string::npos);
+    EXPECT_EQ(rename("AGAIN", ""), admOk);
+    EXPECT_EQ(stored("AGAIN"), "none");
 }

@@ -58,10 +58,23 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
     functions.set(canAes);
     const auto mistakes = [] { return adminDirectory.find("ANN")->badPasswords; };
     const int before = mistakes();
-    TestPeer guesser; // knows the node's password, and tries those of the administrator
-    EXPECT_EQ(guesser.signOn({.name = "ANN", .functions = functions, .userId = "ann"}), signOnAccepted);
-    EXPECT_EQ(guesser.proveBoth("secret", "guess"), good * 100 + bad);
-    EXPECT_EQ(mistakes(), before + 1);
+    for (const char* userPassword : {"secret", "guess"}) { // who has just one, and who tries the administrator's
+        TestPeer peer;
+        EXPECT_EQ(peer.signOn({.name = "ANN", .functions = functions, .userId = "ann"}), signOnAccepted);
+        EXPECT_EQ(peer.proveBoth("secret", userPassword), good * 100 + bad);
+        EXPECT_EQ(mistakes(), before + (userPassword == std::string_view("guess")));
+    }
+
+    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+                  const AdmAnswer answer = admRegisterNode(txn, {.name = "BEA", .password = "beas"});
+                  return answer ? answer
+                                : admRegisterAdmin(txn, {.name = "BEA", .password = "beas", .ownedNode = "BEA"});
+              }),
+              admOk);
+    TestPeer owner; // of a node whose other clients are older
+    EXPECT_EQ(owner.signOn({.name = "BEA", .functions = functions, .userId = "bea"}), signOnAccepted);
+    EXPECT_EQ(owner.proveBoth("beas", "beas"), good * 100 + good);
+    EXPECT_TRUE(TestPeer().enter({.name = "BEA", .functions = without(canAes)}, "beas"));
 
     // An account of this machine proves the node's name, but not whom else its owner names.
     TestPeer vouchedFor({.isAuthorized = true}), other({.isAuthorized = true});

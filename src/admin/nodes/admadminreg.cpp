@@ -195,7 +195,8 @@ AdmRc AdmRenameAdmin(admCmdDesc& cmd)
         if (const AdmRc rc = explain(cmd, admMoveAdmin(change, admin, newName), newName)) return rc;
         if (const AdmAnswer answer = csRenameOwner(change, name, newName)) return admReply(cmd, answer);
         if (const AdmAnswer answer = admRenameAuthor(change, name, newName)) return admReply(cmd, answer);
-        if (const AdmAnswer answer = admFollowAes(change, name, newName)) return admReply(cmd, answer);
+        if (const AdmAnswer answer = admFollowSignOns(change, AdmParty::admin, name, newName))
+            return admReply(cmd, answer);
         change.tell(ADM_ADMIN_RENAMED, name, newName);
         const int rc = adminPasswordDays.fetch(change, days);
         if (rc) return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
@@ -222,7 +223,7 @@ static AdmAnswer removeTraces(tmTxnDesc* txn, const Administrator& admin)
     if (!rc) rc = removeRights(txn, clientAdmins, admin.id);
     if (!rc) rc = removeRights(txn, adminEmails, admin.id);
     if (rc) return admAnswerOfTable(rc);
-    if (const AdmAnswer answer = admFollowAes(txn, admin.name, {})) return answer;
+    if (const AdmAnswer answer = admFollowSignOns(txn, AdmParty::admin, admin.name)) return answer;
     return admSetAdminDays(txn, admin.name, std::nullopt);
 }
 

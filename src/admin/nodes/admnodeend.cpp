@@ -146,13 +146,13 @@ static int followExports(tmTxnDesc* txn, const std::string& name, const std::str
 static AdmAnswer followName(tmTxnDesc* txn, const std::string& name, const std::string& newName = {})
 {
     int rc = followAll(txn, nodeAddresses, name, newName, ExtendedKind::nodeAddress, name);
-    if (!rc) rc = followAll(txn, aesUsers, name, newName, AesUser::ofNode, name);
     if (!rc) rc = followAll(txn, nodeAcceptors, name, newName, NodeAcceptor().kind, name);
     if (!rc) rc = followAll(txn, exportedPaths, name, newName, name);
     if (!rc) rc = followExports(txn, name, newName);
     if (rc) return admAnswerOfTable(rc);
     if (const NaRc failed = naFollowNode(txn, name, newName))
         return failed == naLockConflict ? admLockConflict : admInternal;
+    if (const AdmAnswer answer = admFollowSignOns(txn, AdmParty::node, name, newName)) return answer;
     return followInRules(txn, name, newName);
 }
 

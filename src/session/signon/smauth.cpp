@@ -143,17 +143,6 @@ static bool sendAuth(SESSDESC& sess, std::span<const std::byte> data)
     return SmSendVerb(sess, verb) == 0;
 }
 
-// Only now a password can be tried: whoever just says a name costs its owner nothing.
-static bool takeTurn(SESSDESC& sess, std::string_view name)
-{
-    return sess.isOutbound || smAwaitTurn(sess, name); // nobody guesses who waits for a call
-}
-
-static void giveTurnBack(const SESSDESC& sess, std::string_view name)
-{
-    if (!sess.isOutbound) smNoteRight(sess, name);
-}
-
 int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password, AuthText text)
 {
     if (!sess.authRequired) return authOk;
@@ -167,7 +156,7 @@ int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::
         return noKeys(sess);
 
     const Verb first = receiveFirst(sess, VB_SignOnAuth);
-    if (!first || !takeTurn(sess, name)) return authFailed;
+    if (!first || !smAwaitTurn(sess, party, name)) return authFailed; // who just says a name costs its owner nothing
     if (!proof.open(first[vb::SignOnAuth::authData])) return authWrong;
     std::vector<std::byte> answer;
     if (!proof.answer(challenge, answer)) return noKeys(sess);
@@ -176,7 +165,7 @@ int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::
     if (!last || !proof.isGood(last[vb::SignOnAuth::authData], challenge)) return authWrong;
     sess.key = proof.sessionKey;
     if (aes) admNoteAes(party, name);
-    giveTurnBack(sess, name);
+    smNoteRight(sess, party, name);
     return authOk;
 }
 
@@ -206,23 +195,44 @@ struct Party {
     const bool takesPart;
     int& result;
     Proof proof{};
+    bool isSent = false, isOthers = false; // its password: whether there is one, and whether it is the other party's
 };
 } // namespace
 
-// Whoever knows one party's password can try the other one's. A client that has just one sends that for both.
-static bool hasGuess(std::span<const Party> parties, const Verb& first)
+// A client that has just one password sends that for both. With DES this cannot be told from a guess.
+static void look(Party& party, const Party& other, const Verb& first)
 {
-    return std::any_of(parties.begin(), parties.end(), [&](const Party& party) {
-        const std::span<const std::byte> message = first[party.field];
-        const auto opens = [message](const Party& one) { return one.takesPart && Proof(one.proof).open(message); };
-        return party.takesPart && !message.empty() && std::none_of(parties.begin(), parties.end(), opens);
-    });
+    const std::span<const std::byte> message = first[party.field];
+    party.isSent = party.takesPart && !message.empty();
+    party.isOthers = other.takesPart && Proof(other.proof).open(message);
+}
+
+// Whoever knows one party's password can try the other one's, so each that is tried takes a turn. The node's comes
+// first: whether the other one is taken tells something about its password.
+static bool awaitTurns(SESSDESC& sess, Party& user, Party& node, const Verb& first)
+{
+    if (node.takesPart && !smAwaitTurn(sess, node.kind, node.claim.name)) return false;
+    look(user, node, first);
+    look(node, user, first);
+    return !user.isSent || user.isOthers || smAwaitTurn(sess, user.kind, user.claim.name);
 }
 
 static void blame(const Party& party)
 {
     (void)(party.kind == AdmParty::admin ? admUpdateAdminSignOn(party.claim.name, false)
                                          : admUpdateNodeSignOn(party.claim.name, {}, false));
+}
+
+// What may have been a guess keeps its turn, and is blamed only when it surely was one. An administrator who signs on
+// as the node by his own password is at home there, too.
+static void endTurns(const SESSDESC& sess, const Party& proven, const Party& other, bool aes)
+{
+    const bool isWrong = other.isSent && other.result != authOk, mayBeGuess = isWrong && !aes;
+    smNoteRight(sess, proven.kind, proven.claim.name, mayBeGuess);
+    if (isWrong && aes && !other.isOthers)
+        blame(other);
+    else if (other.takesPart && (other.result == authOk || other.kind == AdmParty::node))
+        smNoteRight(sess, other.kind, other.claim.name, mayBeGuess);
 }
 
 // A party that used a wrong password gets an answer like the other one, which it cannot read.
@@ -258,11 +268,6 @@ static void keepPassword(SESSDESC& sess, std::string_view password, bool isUserI
     sess.passwordIsUserIds = isUserIds;
 }
 
-static std::string_view triedName(const Claim& node, const Claim& user)
-{
-    return user.name.empty() ? node.name : user.name;
-}
-
 int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results, bool isSecondary)
 {
     if (!sess.authRequired) return authOk;
@@ -280,11 +285,10 @@ int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, Sig
     }
 
     const Verb first = receiveFirst(sess, VB_SignOnAuthEx);
-    if (!first || !takeTurn(sess, triedName(node, user))) return authFailed;
+    if (!first || !awaitTurns(sess, parties[0], parties[1], first)) return authFailed;
     const int opened = openAll(parties, first);
     if (opened < 0) return noKeys(sess);
     if (opened == 0) return authWrong;
-    const bool isGuess = hasGuess(parties, first);
     if (!answerAll(sess, parties, challenge)) return authFailed;
     const Verb last = receiveLast(sess, VB_SignOnAuthEx);
     if (!last) return authWrong;
@@ -292,17 +296,14 @@ int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, Sig
     for (Party& party : parties) {
         if (!party.takesPart || !party.proof.isGood(last[party.field], challenge)) continue;
         party.result = authOk;
-        if (aes) admNoteAes(party.kind, party.claim.name);
         if (!proven) proven = &party;
     }
     if (!proven) return authWrong;
 
+    if (aes) admNoteAes(proven->kind, proven->claim.name);
+    endTurns(sess, *proven, parties[proven == parties], aes);
     (isSecondary ? sess.secondaryKey : sess.key) = proven->proof.sessionKey;
     if (!isSecondary) keepPassword(sess, proven->claim.password, proven == parties);
-    if (isGuess)
-        blame(parties[proven == parties]); // the other one
-    else
-        giveTurnBack(sess, triedName(node, user));
     return authOk;
 }
 

@@ -2,8 +2,8 @@
 
 #include <map>
 
+#include "command/admtables.h"
 #include "db/db.h"
-#include "db/table.h"
 #include "kernel/admavail.h"
 #include "output/dump.h"
 #include "platform/clock.h"
@@ -11,7 +11,15 @@
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
-using Guesser = std::pair<std::string, std::string>; // network and name; without a network: all strangers to the name
+namespace
+{
+struct Guesser {
+    std::string network; // empty: all strangers to the name
+    AdmParty party;
+    std::string name;
+    auto operator<=>(const Guesser&) const = default;
+};
+} // namespace
 using Times = std::map<Guesser, std::uint64_t>;
 static pkMutex mutex{"&guesses->mutex"};
 static pkCondition changed{"&guesses->changed"};
@@ -40,11 +48,11 @@ Waiter::~Waiter() { std::erase(waiters, this); }
 static constexpr std::string_view thisMachine = "local";
 
 // The network by its digits: what an address is called, its owner decides.
-static Guesser guesserOf(const SESSDESC& sess, std::string_view name)
+static Guesser guesserOf(const SESSDESC& sess, AdmParty party, std::string_view name)
 {
     constexpr std::size_t longest = 80; // no right name is longer
     const smConnection& connection = *sess.connection;
-    return {connection.isRemote() ? socketNetworkOf(connection.peerDigits()) : std::string(thisMachine),
+    return {connection.isRemote() ? socketNetworkOf(connection.peerDigits()) : std::string(thisMachine), party,
             std::string(name.substr(0, longest))};
 }
 
@@ -65,27 +73,26 @@ static void setTime(Times& times, const Guesser& guesser, std::uint64_t timeNs)
 
 // ---- Networks in which a name has signed on ------------------------------------------------------------------------
 
-namespace
-{
-struct KnownNetworks {
-    std::uint32_t kind = 103; // fixed: stored; tells these rows from others of the table
-    std::string name{};
-    std::string networks{}; // the newest first, each between spaces
-};
-} // namespace
-static const Table<KnownNetworks> knownNetworks{"Extended.Attrs",
-                                                2,
-                                                {&KnownNetworks::kind, &KnownNetworks::name, &KnownNetworks::networks,
-                                                 nullptr, nullptr, nullptr, nullptr, nullptr}};
-
 static std::string markOf(const Guesser& guesser)
 {
-    return " " + hexDump(std::as_bytes(std::span(guesser.first)), dumpHex) + " ";
+    return " " + hexDump(std::as_bytes(std::span(guesser.network)), dumpHex) + " ";
 }
 
 static bool isKnown(const Guesser& guesser) REQUIRES(mutex)
 {
-    return guesser.first == thisMachine || signOns.contains(guesser);
+    return guesser.network == thisMachine || signOns.contains(guesser);
+}
+
+// A node's last address is kept for itself, and was so before the others were.
+static bool isStored(const Guesser& guesser)
+{
+    KnownNetworks row(guesser.party, guesser.name);
+    NodeAddress last{.node = guesser.name};
+    const tmTxn txn(HERE);
+    if (!txn) return false;
+    if (!knownNetworks.fetch(txn, row) && row.networks.find(markOf(guesser)) != std::string::npos) return true;
+    return guesser.party == AdmParty::node && !nodeAddresses.fetch(txn, last) &&
+           socketNetworkOf(last.hostAddress) == guesser.network;
 }
 
 // A storage agent works for clients of its own machine, and keeps nothing.
@@ -95,24 +102,27 @@ static void recall(const Guesser& guesser)
         const Locked locked(mutex);
         if (isKnown(guesser) || isStorageAgent()) return;
     }
-    KnownNetworks row{.name = guesser.second};
-    const tmTxn txn(HERE);
-    if (!txn || knownNetworks.fetch(txn, row) || row.networks.find(markOf(guesser)) == std::string::npos) return;
+    if (!isStored(guesser)) return;
     const Locked locked(mutex);
     setTime(signOns, guesser, clockMonotonicNs());
 }
 
-// What cannot be written now matters only after a restart, until the next sign-on.
+// What cannot be written now matters only after a restart, until the next sign-on. Networks that are in use stay in
+// front, without a change at each sign-on.
 static void record(const Guesser& guesser)
 {
-    constexpr std::size_t longest = 400; // a dozen networks
-    if (isStorageAgent() || dbIsHeld()) return;
-    KnownNetworks row{.name = guesser.second};
+    constexpr std::size_t longest = 1600; // fifty networks
+    if (guesser.network == thisMachine || isStorageAgent() || dbIsHeld()) return;
+    KnownNetworks row(guesser.party, guesser.name);
     tmTxn txn(HERE);
     if (!txn) return;
     const int found = knownNetworks.fetch(txn, row);
     if (found && found != tbNotFound) return;
-    row.networks = markOf(guesser) + row.networks.substr(std::min<std::size_t>(row.networks.size(), 1));
+    const std::string mark = markOf(guesser);
+    const std::size_t place = row.networks.find(mark);
+    if (place < longest / 2) return;
+    if (place != std::string::npos) row.networks.erase(place, mark.size() - 1);
+    row.networks = mark + row.networks.substr(std::min<std::size_t>(row.networks.size(), 1));
     if (row.networks.size() > longest) row.networks.resize(row.networks.rfind(' ', longest) + 1);
     if ((found ? knownNetworks.insert(txn, row) : knownNetworks.update(txn, row, &KnownNetworks::networks)) == tbOk)
         (void)txn.end();
@@ -122,10 +132,10 @@ static void record(const Guesser& guesser)
 
 static Guesser debtorOf(const Guesser& guesser) REQUIRES(mutex)
 {
-    return isKnown(guesser) ? guesser : Guesser{"", guesser.second};
+    return isKnown(guesser) ? guesser : Guesser{"", guesser.party, guesser.name};
 }
 
-static std::uint64_t priceOf(const Guesser& debtor) { return (debtor.first.empty() ? 4 : 1) * secondNs; }
+static std::uint64_t priceOf(const Guesser& debtor) { return (debtor.network.empty() ? 4 : 1) * secondNs; }
 
 static void charge(const Guesser& guesser, std::uint64_t priceNs, std::uint64_t nowNs) REQUIRES(mutex)
 {
@@ -166,12 +176,11 @@ static void giveTurns(const Guesser& debtor) REQUIRES(mutex)
 
 static bool isInVain(const SESSDESC& sess) { return smHasEnded(sess) || admIsHalting() || !sess.connection->hasPeer(); }
 
-static bool awaitTurn(const SESSDESC& sess, std::string_view name)
+static bool awaitTurn(const SESSDESC& sess, const Guesser& guesser)
 {
     constexpr std::uint64_t longestNs = 60 * secondNs;
     constexpr std::uint32_t lookMs = 200;
     const std::uint64_t endNs = clockMonotonicNs() + longestNs;
-    const Guesser guesser = guesserOf(sess, name);
     recall(guesser);
     const Locked locked(mutex);
     Waiter me(guesser);
@@ -183,29 +192,29 @@ static bool awaitTurn(const SESSDESC& sess, std::string_view name)
     }
 }
 
-bool smAwaitTurn(SESSDESC& sess, std::string_view name)
+bool smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name)
 {
+    if (sess.isOutbound) return true; // nobody guesses who waits for a call
     const SessState before = sess.state;
     sess.state = SessState::recvWait; // when there are too many strangers, it is one that can go
-    const bool hasTurn = awaitTurn(sess, name);
+    const bool hasTurn = awaitTurn(sess, guesserOf(sess, party, name));
     sess.state = before;
     return hasTurn;
 }
 
-void smNoteRight(const SESSDESC& sess, std::string_view name)
+void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name, bool keepsTurn)
 {
-    const Guesser guesser = guesserOf(sess, name);
-    bool isNew = false;
+    if (sess.isOutbound) return;
+    const Guesser guesser = guesserOf(sess, party, name);
     {
         const Locked locked(mutex);
         const Guesser debtor = debtorOf(guesser);
-        const std::uint64_t priceNs = priceOf(debtor);
-        isNew = debtor != guesser;
+        const std::uint64_t priceNs = keepsTurn ? 0 : priceOf(debtor);
         giveBack(debtor, priceNs);
-        if (isNew) giveBack(guesser, priceNs);
+        if (debtor != guesser) giveBack(guesser, priceNs);
         setTime(signOns, guesser, clockMonotonicNs());
         giveTurns(debtor);
-        if (isNew) giveTurns(guesser);
+        if (debtor != guesser) giveTurns(guesser);
     }
-    if (isNew) record(guesser);
+    record(guesser);
 }
