@@ -30,7 +30,7 @@ class XiBroughtFiles
 {
 public:
     XiBroughtFiles(SESSDESC& sess, bool skipsKnown);
-    ~XiBroughtFiles() { (void)files.end(xiOk); }
+    ~XiBroughtFiles() { (void)files.end(xiSuspended); } // the program can go on in another session
     XiBroughtFiles(const XiBroughtFiles&) = delete;
     XiBroughtFiles& operator=(const XiBroughtFiles&) = delete;
 

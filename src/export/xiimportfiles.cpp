@@ -252,6 +252,7 @@ XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const s
     change.deactivated = record.deactivated;
     change.name = groups.name();
     change.isMerged = parms.mergeFilespaces;
+    change.withoutActive = &withoutActive;
     ImImportDuplicate known;
     if (parms.mergeFilespaces || record.onlyDeactivates) {
         const auto size = record.onlyDeactivates ? std::nullopt : std::optional(file.size);

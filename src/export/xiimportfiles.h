@@ -39,7 +39,7 @@ struct XiNewFile {
 };
 
 // Imports that put files to those of one filespace take turns there, from the look at what there is until the files
-// last: so each finds what the others have brought. Whose sender is silent for COMMTIMEOUT loses his turn.
+// last: so each finds what the others have brought. Whoever gets no data for COMMTIMEOUT loses his turn.
 class XiTurn
 {
 public:
@@ -50,8 +50,7 @@ public:
     XiTurn& operator=(const XiTurn&) = delete;
 
     void await(Place wanted, const XiParms& parms); // not longer than the work is wanted; nothing when it is there
-    void goesOn() { seenNs = clockMonotonicNs(); }  // its sender is awaited from now on
-    void works() { seenNs = UINT64_MAX; }           // what takes long here is not the sender's fault
+    void goesOn() { seenNs = clockMonotonicNs(); }
     bool isLost() const;
     void end();
 
@@ -146,6 +145,7 @@ private:
     std::map<std::pair<std::string, std::string>, Target> targets; // of filespaces, by node and name there
     std::set<std::array<std::string, 3>> warned;
     ImImportGroups groups;
+    std::vector<std::uint64_t> withoutActive; // backups
 
     struct Place {                        // to which the last file went
         std::string node{}, filespace{};  // as its record has them

@@ -34,9 +34,9 @@ void XiTurn::await(Place wanted, const XiParms& parms)
     waiting.push_back(this);
     while (waiting.front() != this && !parms.whyStop() && !smIsSessionOver()) {
         goesOn();
-        const std::uint64_t now = clockMonotonicNs(), seen = waiting.front()->seenNs;
+        const std::uint64_t now = clockMonotonicNs();
         const std::uint64_t limitNs = static_cast<std::uint64_t>(options.commTimeoutSeconds) * 1'000'000'000;
-        if (now > seen && now - seen > limitNs)
+        if (now > waiting.front()->seenNs + limitNs)
             waiting.pop_front();
         else
             (void)changed.waitUntil(mutex, now + lookNs);
@@ -124,7 +124,7 @@ XiRc XiFileImport::leaveOutAll()
 XiRc XiFileImport::commit()
 {
     if (!txn) return xiOk;
-    turn.works();
+    turn.goesOn();
     if (files && POINT("xi.commit")) return giveUp(xiTxnFailed);
     ImRc rc = imRcOf(BfEndObject(storage, *txn));
     for (const Spoiled& file : spoiled)
@@ -162,8 +162,8 @@ XiRc XiFileImport::endTxn()
 {
     if (!std::exchange(import.isInTxn, false)) return refuseRecord();
     XiRc rc = std::exchange(import.receiveFailure, xiOk);
-    turn.works();
-    if (!rc && turn.isLost()) { // others can have brought the same since
+    turn.goesOn();
+    if (!rc && !parms.isRestartable && turn.isLost()) { // others can have brought the same since
         outMsgf(XI_TXN_COMMIT_FAILED, parms.command);
         import.refusal = nodeWriteFailed;
         rc = xiTxnFailed;
@@ -183,6 +183,10 @@ XiRc XiFileImport::end(XiRc result)
     else
         result = commit();
     groups.end();
+    ImRc rc = imOk;
+    for (const std::uint64_t id : withoutActive)
+        if (!result && !parms.isIncomplete && !rc) rc = imLimitGone(id); // else an active one can have been left out
+    if (rc) outDiagf(HERE, "%s: files that are gone keep too many versions: %d.", parms.command.c_str(), rc);
     return result;
 }
 
@@ -215,10 +219,9 @@ int XiFileImport::fill(std::span<std::byte> buffer, std::size_t& filled)
     while (filled < buffer.size() && !hasEnded) {
         std::span<const std::byte>& from = front.empty() ? piece : front;
         if (from.empty()) {
-            turn.goesOn();
             sourceRc = import.records.nextData(piece);
             if (sourceRc) return -1;
-            turn.works();
+            turn.goesOn();
             hasEnded = piece.empty();
             received += piece.size();
             continue;
@@ -285,10 +288,8 @@ XiRc XiFileImport::store(XiNewFile& file, VerbBuilder& header, bool& isStored)
     BfNewObject object{file.id, file.size + front.size(), place.nodeId, file.group, file.binding.pool};
     object.joinsOthers = place.aggregates;
     object.activePools = file.activePools;
-    turn.works();
     const BfRc rc = bfCreate(storage, *txn, object,
                              [this](std::span<std::byte> buffer, std::size_t& filled) { return fill(buffer, filled); });
-    turn.goesOn();
     if (rc) return tellStore(rc, file, isStored);
     isStored = received == file.size;
     if (isStored) return xiOk;

@@ -247,8 +247,32 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     for (const ImImportedGroup& one : change.groups)
         if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;
     if (!change.isMerged || type == ImObject::tableOfContents) return imOk; // that goes with its image
-    // Without an active one nobody knows whether the file is gone, or is still to come.
-    const bool hasActive = chain.active || row.state == ImState::active;
-    const ImVersionLimit limit = hasActive ? imVersionLimit(*group, true) : ImVersionLimit();
+    ImVersionLimit limit = imVersionLimit(*group, true);
+    if (!chain.active && row.state != ImState::active) { // the file is gone, or its active version is still to come
+        const ImVersionLimit deleted = imVersionLimit(*group, false);
+        if (!deleted || (limit && *limit <= *deleted))
+            limit = deleted;
+        else if (change.withoutActive && chain.versions.size() >= *deleted)
+            change.withoutActive->push_back(row.id);
+    }
     return ProcessInactiveVersions(txn, row, limit, row.managementClass);
+}
+
+ImRc imLimitGone(std::uint64_t id)
+{
+    tmTxn txn(HERE);
+    ImTxn* part;
+    BackupObject row;
+    if (!txn) return imNoMemory;
+    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc;
+    if (const ImRc rc =
+            imPrepareUpdate(txn, part, ImCopy::backup, row.node, row.fs, 0, LockMode::exclusiveIntentExclusive))
+        return rc == imNoFs ? imOk : rc;
+    BackupObject active = row;
+    if (const ImRc rc = imGetActiveBackupRow(txn, active); rc != imNoActive) return rc;
+    const PolicyPointer policy = pmOpenDomain(row.node);
+    const CopyGroup* const group = imBackupGroup({.policy = policy}, row.managementClass);
+    if (!group) return imOk;
+    const ImRc rc = ProcessInactiveVersions(txn, row, imVersionLimit(*group, false));
+    return rc ? rc : txn.end() == tmOk ? imOk : imAborted;
 }

@@ -62,6 +62,7 @@ struct ImBackupImport {      // of another server; it finds its place among the 
     std::vector<ImImportedGroup> groups{};
     bool isMerged = true;         // a version that is here already is left out, and limits hold
     bool onlyDeactivates = false; // it is here, and was active until now
+    std::vector<std::uint64_t>* withoutActive = nullptr; // gets its id if imLimitGone has to look at it in the end
 };
 struct ImBackupRebind { // all versions of a name
     ImObjectDesc object{};

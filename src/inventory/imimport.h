@@ -37,6 +37,9 @@ struct ImImportDuplicate {
                                        std::uint64_t& id);
 [[nodiscard]] ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t lowId, std::uint64_t& id);
 
+// After the import: a file of which no active version has come keeps as many as one that is deleted here.
+[[nodiscard]] ImRc imLimitGone(std::uint64_t id);
+
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
 struct ImSourceGroup { // as the exporting server knows a group that a backup leads or belongs to
@@ -75,7 +78,7 @@ private:
     [[nodiscard]] ImRc joinNotes(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
     const std::string import;
     std::map<std::pair<std::uint64_t, ImGroup>, Group> groups;
-    std::map<std::pair<std::uint64_t, ImGroup>, std::optional<Group>> before; // the open transaction, of those in it
+    std::map<std::pair<std::uint64_t, ImGroup>, Group> before; // the open transaction, of those in it
 };
 
 // The members that have waited for the leader of this group, in the import's transaction.

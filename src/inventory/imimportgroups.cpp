@@ -46,8 +46,16 @@ ImImportGroups::~ImImportGroups() { stopsRunning(import); }
 static ImRc notesOf(tmTxnDesc* txn, std::uint64_t leader, std::vector<UnresolvedLeader>& notes)
 {
     int rc;
-    for (const UnresolvedLeader& row : unresolvedLeaders.scan(txn, rc))
-        if (row.leader == leader) notes.push_back(row);
+    TableScan<UnresolvedLeader> imports = unresolvedLeaders.scan(txn, rc);
+    for (auto at = imports.begin(); at != imports.end(); at = imports.begin()) { // the first row of each
+        const std::string import = at->import;
+        UnresolvedLeader row;
+        const int found = unresolvedLeaders.first(txn, row, import, leader);
+        if (!found) notes.push_back(row);
+        if (found && found != tbNotFound) return imTableRc(HERE, found, DIAG_TB_FETCH, unresolvedLeaders);
+        const tbColValue done(import);
+        imports.restart({{&done, 1}, {}, true});
+    }
     return imTableRc(HERE, rc, DIAG_TB_FETCH, unresolvedLeaders);
 }
 
@@ -92,9 +100,8 @@ ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64
     for (const ImSourceGroup& source : sources) {
         const bool leads = source.leader == sourceId;
         const std::pair key(source.leader, source.type);
-        const auto [old, isFirst] = before.try_emplace(key);
-        if (isFirst && groups.count(key)) old->second = groups[key];
         Group& group = groups[key];
+        before.try_emplace(key, group);
         group.arrived++;
         if (leads) {
             group.leader = id;
@@ -106,9 +113,13 @@ ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64
         if (const ImRc rc = noteLeader(txn, source, group)) return rc;
         if (isNew)
             resolved.push_back(one);
-        else if (!leads && source.type == ImGroup::peer)
+        else if (!leads && source.type == ImGroup::peer) {
             group.known.push_back(id);
-        else if (one.hasWaitingMembers)
+            BackupObject member;
+            if (group.leader || ImGetBackupRow(txn, id, member)) continue;
+            Group old{.leader = member.groupId.value_or(0)}; // which another import can delete with all members
+            if (const ImRc rc = joinNotes(txn, source, old)) return rc;
+        } else if (one.hasWaitingMembers)
             if (const ImRc rc = imJoinWaiting(txn, import, one)) return rc;
     }
     return imOk;
@@ -117,10 +128,7 @@ ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64
 void ImImportGroups::endTxn(bool hasLasted)
 {
     for (auto& [key, group] : before)
-        if (!hasLasted && group)
-            groups[key] = std::move(*group);
-        else if (!hasLasted)
-            groups.erase(key);
+        if (!hasLasted) groups[key] = std::move(group);
     before.clear();
 }
 
@@ -223,7 +231,7 @@ void ImImportGroups::end()
 {
     if (groups.empty()) return;
     stopsRunning(import);
-    cleanUp(import, [this](std::uint64_t leader) { return !groups.count({leader, ImGroup::delta}); });
+    cleanUp(import, [this](std::uint64_t leader) { return !groups[{leader, ImGroup::delta}].arrived; });
     for (const auto& [source, group] : groups)
         if (const ImRc rc = group.leader && !group.known.empty() ? joinKnown(group.leader, group.known) : imOk)
             outDiagf(HERE, "Group %s lacks members that were here before: %d.", imFormatId(group.leader).c_str(), rc);

@@ -269,9 +269,10 @@ TEST_F(ExchangedFiles, BelongToGroupsThatAnyProgramCompletes)
 {
     NodeClient ann = enter({.name = "ANN"});
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
-    const auto bring = [](Program& program, std::uint64_t id) { // the first of three leads them
+    std::uint64_t leader = 0;
+    const auto bring = [&leader](Program& program, std::uint64_t place) { // the first of three leads them
         namespace V = vb::XIBackup;
-        constexpr std::uint64_t leader = 1;
+        const std::uint64_t id = leader + place;
         std::array<std::byte, 13> group{std::byte{2}};
         putBe64(&group[1], leader);
         putBe32(&group[9], id == leader ? 3 : 0);
@@ -296,25 +297,34 @@ TEST_F(ExchangedFiles, BelongToGroupsThatAnyProgramCompletes)
         for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN"))) count += !imHasExpired(row);
         return count;
     };
-    for (const bool isCompleted : {false, true}) {
+    int complete = 0;
+    struct {
+        std::uint64_t known; // by the second program when the first one leaves
+        int vote;
+        bool isCompleted;
+    } static constexpr cases[] = {{0, 2, false}, {0, 1, false}, {0, 1, true}, {1, 2, false}, {1, 1, true}};
+    for (const auto& [known, vote, isCompleted] : cases) {
+        leader += 10;
         std::optional<Program> first(server), second(server);
-        EXPECT_EQ(bring(*first, 1), nodeOk);
+        EXPECT_EQ(bring(*first, 0), nodeOk);
         EXPECT_EQ(end(*first, 2), nodeByClient);
-        for (const std::uint64_t id : {2, 1}) { // the leader has not come yet
-            EXPECT_EQ(bring(*first, id), nodeOk);
+        for (const std::uint64_t place : {1, 0}) { // the leader has not come yet
+            EXPECT_EQ(bring(*first, place), nodeOk);
             EXPECT_EQ(end(*first, 1), nodeOk);
         }
         EXPECT_EQ(second->prepare(""), nodeOk);
-        for (const std::uint64_t id : {1, 2}) EXPECT_EQ(bring(*second, id), nodeDuplicate);
+        EXPECT_EQ(bring(*second, known), nodeDuplicate);
         first.reset();
         EXPECT_TRUE(areLeft(2));
-        EXPECT_EQ(files(), 2);
+        EXPECT_EQ(files(), complete + 2);
+        EXPECT_EQ(bring(*second, 1 - known), nodeDuplicate);
         if (isCompleted) {
-            EXPECT_EQ(bring(*second, 3), nodeOk);
+            EXPECT_EQ(bring(*second, 2), nodeOk);
+            complete += 3;
         }
-        EXPECT_EQ(end(*second, 1), nodeOk);
+        EXPECT_EQ(end(*second, vote), vote == 1 ? nodeOk : nodeByClient);
         second.reset();
         EXPECT_TRUE(areLeft(1));
-        EXPECT_EQ(files(), isCompleted ? 3 : 0);
+        EXPECT_EQ(files(), complete);
     }
 }

@@ -281,6 +281,30 @@ TEST_F(ExportedFiles, TwoImportsOfTheSameAtOnceBringItOnce)
     EXPECT_EQ(run("select count(*) from backups").rows, (Rows{{std::to_string(files)}}));
 }
 
+TEST_F(ExportedFiles, VersionsOfGoneFilesAreLimitedInTheEnd)
+{
+    for (std::uint8_t day = 1; day <= 4; day++) {
+        BackupObject row{node, fs, ImState::inactive, ImObject::file, "/dir", "/gone", 1};
+        row.managementClass = pmDefaultClass;
+        row.inserted = Date{120, 1, day};
+        row.deactivated = Date{120, 1, static_cast<std::uint8_t>(day + 1)};
+        storeData({store(row, 5000)}, 5000);
+    }
+    run("define devclass f devtype=file directory=.");
+    finish("export node ann filedata=all devclass=f scratch=no volumenames=a");
+    finish("delete filespace ann /home");
+    addHome(node);
+    run("update copygroup standard standard standard verexists=4 verdeleted=1");
+    run("activate policyset standard standard");
+    finish("import node ann filedata=all devclass=f mergefilespaces=yes volumenames=a");
+    int rc;
+    std::vector<Date> kept;
+    const tmTxn txn(HERE);
+    for (const BackupObject& row : backupObjects.scan(txn, rc, node))
+        if (!imHasExpired(row)) kept.push_back(row.inserted);
+    EXPECT_EQ(kept, std::vector<Date>({Date{120, 1, 4}}));
+}
+
 // A file that is replaced and expires before its turn goes over as it is then, unless that came too late. What the
 // other server does not take is named here.
 TEST_F(ExportedFiles, NothingIsMissingWithoutAWord)
