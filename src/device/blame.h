@@ -12,10 +12,10 @@ struct PvrFailure {
     std::string device{}, volume{}; // empty: nobody knows which one it is
     PvrWork work{};
     bool isOfCartridge = false, isOfDrive = false; // as the drive itself says
-    bool hasOtherDrive = false;                    // that the volume can be read in, now or later
+    bool hasOtherDrive = false;                    // that is free, and reads the volume
 };
 // The volume, when it fails in a second drive, or again in one that works with others; but what cannot be read is tried
-// in a second drive, where there is one. The drive, when it reads nothing of three volumes in a row, or fails with two
+// in a second drive, if one is free. The drive, when it reads nothing of three volumes in a row, or fails with two
 // and says so itself.
 PvrBlame pvrBlame(const PvrFailure& failure);
 // Neither is suspected any more of what it can do. But that some blocks of a volume can be read says nothing of the

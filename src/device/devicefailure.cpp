@@ -60,7 +60,7 @@ static PvrBlame blame(const std::string& device, const std::string& volume, cons
     DriveView at;
     if (volume.empty()) (void)MmsFindDriveAt(device, at);
     return pvrBlame({device, volume.empty() ? at.volume : volume, workOf(operation), isOfCartridge,
-                     error.key() == hardwareError, MmsHasOtherDrive(device)});
+                     error.key() == hardwareError, MmsHasFreeDrive(device)});
 }
 
 static std::string hexadecimal(const std::vector<std::byte>& bytes)

@@ -4,7 +4,7 @@
 #include <fstream>
 #include <thread>
 
-#include "device/mms/mmstables.h"
+#include "device/mms/mms.h"
 #include "device/pvr.h"
 #include "device/scsi/tapedrive.h"
 #include "kernel/options.h"
@@ -578,6 +578,36 @@ TEST_F(Robots, GoOnInTheOtherDrive)
     for (int i = 0; i < 9; i++) library.spoil("drive" + std::to_string(broken) + " 08 3/11/00");
     EXPECT_NE(joe->run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES").rc, RC_OK);
     std::filesystem::remove(library.folder / "faults");
+    copyAll();
+}
+
+TEST_F(NewAndOldRobots, GoOnWhileSomethingMayBeRead)
+{
+    for (const std::string one : {"0", "1", "2", "3", "4"}) library.add("slot" + one, "VOL00" + one + "L4");
+    labelAll("SCRATCH");
+    const auto spoil = [this](const std::string& drive) {
+        for (int i = 0; i < 3; i++) library.spoil(drive + " 08 3/11/00");
+    };
+    MmsDrive held;
+    ASSERT_EQ(held.acquire("ROBOT", "D1"), mmsOk);
+    spoil("drive0");
+    std::thread user([&held] {
+        const auto isOffline = [] {
+            DriveView view;
+            return MmsFindDriveDesc("ROBOT", "D0", view) && !view.drive->isOnline;
+        };
+        EXPECT_TRUE(untilTrue(isOffline, 40'000));
+        held.release();
+    });
+    copyAll();
+    user.join();
+    EXPECT_NE(library.barcodeIn("drive1"), "");
+
+    // In the only drive that is left, three volumes are bad, and the next one is not.
+    const std::string copy = valueOf("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'");
+    run("DISMOUNT VOLUME " + copy);
+    run("DELETE VOLUME " + copy + " DISCARDDATA=YES WAIT=YES");
+    spoil("drive1");
     copyAll();
 }
 

@@ -12,6 +12,7 @@
 
 #include <functional>
 #include <memory>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -181,8 +182,8 @@ public:
     MmsDrive& operator=(MmsDrive&& other) noexcept;
 
     // A free one of the class's library that fits, if need be after the class's mount wait. mmsNoFreeDrive and
-    // mmsNoLibrary after a message; mmsCancelled; mmsDriveAway: another system has them.
-    [[nodiscard]] MmsRc acquire(const MmsMount& mount);
+    // mmsNoLibrary after a message; mmsCancelled; mmsDriveAway: another system has them. `leftOut`: names of drives.
+    [[nodiscard]] MmsRc acquire(const MmsMount& mount, std::set<std::string> leftOut = {});
     [[nodiscard]] MmsRc acquire(const std::string& library, const std::string& drive); // this one, at once
     // Any free one, for work of the library itself; volumes that are idle in drives make room. mmsNoFreeDrive.
     [[nodiscard]] MmsRc borrow(const std::string& library, std::optional<std::uint32_t> mediaType = {},
@@ -234,7 +235,7 @@ void MmsDriveHasWorked(const Drive& drive); // and is as good as the others
 void MmsDriveIsBroken(const Drive& drive); // the same, when somebody else says so
 bool MmsIsReplaceable(const MmsDrive& drive); // it fails, and its library brings the volume to another one
 bool MmsFindDriveAt(const std::string& device, DriveView& view); // by which this server reaches it
-bool MmsHasOtherDrive(const std::string& device);                // that reads the same, now or later
+bool MmsHasFreeDrive(const std::string& device);                 // besides this one, that reads the same
 
 // Likewise, what it has read and written since he told it last, and that it says itself that it is dirty.
 void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);

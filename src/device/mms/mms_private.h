@@ -32,8 +32,8 @@ extern std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots GUARDED_BY(mm
 MmsLibrarySlot* mmsFindSlot(std::string_view library) REQUIRES(mmsMutex); // null: there is none
 MmsDriveSlot* mmsFindSlot(std::string_view library, std::string_view drive) REQUIRES(mmsMutex);
 
-// That reads the same, and that this server can choose, now or when its user gives it back.
-bool mmsHasOtherDrive(const Drive& drive) REQUIRES(mmsMutex);
+// Of the same type, that this server can choose, now or when its user gives it back.
+bool mmsHasOtherDrive(const Drive& drive, const std::set<std::string>& leftOut = {}) REQUIRES(mmsMutex);
 DrivePointer mmsFindDrive(const std::string& device); // that this server reaches by it; null: there is none
 
 inline bool mmsIsFile(const Drive& drive) // needs no path

@@ -137,14 +137,13 @@ std::size_t MmsCountAvailableDrives(std::string_view library, DeviceType type)
     return count;
 }
 
-bool mmsHasOtherDrive(const Drive& drive)
+bool mmsHasOtherDrive(const Drive& drive, const std::set<std::string>& leftOut)
 {
     const MmsLibrarySlot* const slot = mmsFindSlot(drive.library);
-    return slot && std::any_of(slot->drives.begin(), slot->drives.end(), [&drive](const auto& one) {
+    return slot && std::any_of(slot->drives.begin(), slot->drives.end(), [&](const auto& one) {
                const bool isGivenOut = !one.second.adoptedAs.empty(); // by somebody else, who chooses
-               const bool readsAll = !(drive.readFormats & ~one.second.drive->readFormats);
                return one.first != drive.name && !isGivenOut && !one.second.isWatched && !one.second.isTaken &&
-                      readsAll && fits(one.second, static_cast<DeviceType>(drive.deviceType));
+                      !leftOut.contains(one.first) && fits(one.second, static_cast<DeviceType>(drive.deviceType));
            });
 }
 
@@ -397,15 +396,15 @@ bool MmsDrive::answers()
     return answers;
 }
 
-MmsRc MmsDrive::acquire(const MmsMount& mount)
+MmsRc MmsDrive::acquire(const MmsMount& mount, std::set<std::string> leftOut)
 {
     release();
     const std::uint64_t end = mount.driveUntilNs ? mount.driveUntilNs : MmsWaitEnd(*mount.devClass);
     const Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes,
                         MmsFormatFor(mount)};
-    for (std::set<std::string> unreachable;;) {
+    for (;;) {
         DrivePointer drive;
-        if (const MmsRc rc = reserveFree(wanted, unreachable, end, drive)) return tellFailure(mount, rc);
+        if (const MmsRc rc = reserveFree(wanted, leftOut, end, drive)) return tellFailure(mount, rc);
         lease.reset(new Lease{drive});
         lease->deviceType = mount.devClass->type;
         const bool isOfFiler = mount.devClass->type == filerTapes;
@@ -417,7 +416,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
         if (!rc) lease->drive = identified(drive, lease->device);
         if (!rc && isOfType(mount, *lease->drive, lease->device)) return mmsOk;
         lease.reset();
-        unreachable.insert(drive->name);
+        leftOut.insert(drive->name);
     }
 }
 

@@ -3,8 +3,10 @@
 // again.
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "device/blame.h"
+#include "device/mms/mms_private.h"
 #include "device/mms/mmsloaded.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsrequest.h"
@@ -26,6 +28,8 @@ struct Mounting {
     bool hadLabel = false; // when it was mounted before
     bool isStuck = false;  // in the drive
     std::string volume{};
+    std::set<std::string> tried{}, leftOut{}; // volumes; drives
+    std::map<std::string, int> failures{};    // by drive
 
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
 };
@@ -156,7 +160,9 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
     std::stable_sort(all.begin(), all.end(), [](const LibVolume& left, const LibVolume& right) {
         return left.mountCount.value_or(0) < right.mountCount.value_or(0);
     });
-    std::stable_partition(all.begin(), all.end(), [](const LibVolume& row) { return !pvrIsDoubtful(row.name); });
+    std::stable_partition(all.begin(), all.end(), [&one](const LibVolume& row) {
+        return !one.tried.contains(row.name) && !pvrIsDoubtful(row.name);
+    });
     for (const LibVolume& row : all) {
         MmsRc rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
         if (rc == mmsVolumeInUse && !MmsDismountIdleVolume(library, row.name)) // given up while it was in a drive
@@ -198,28 +204,39 @@ static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
 // ---- Mount and dismount --------------------------------------------------------------------------------------------
 
 // One that works, and is empty.
-static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
+static MmsRc acquireDrive(Mounting& one)
 {
     for (;;) {
-        if (const MmsRc rc = drive.acquire(mount)) return rc;
-        if (const MmsRc rc = MmsPrepareDrive(drive, robot); rc != mmsDriveAway) return rc;
+        const MmsRc rc = one.drive.acquire(one.mount, one.leftOut);
+        if (rc) return rc == mmsNoFreeDrive && !one.leftOut.empty() ? mmsDriveAway : rc;
+        if (const MmsRc is = MmsPrepareDrive(one.drive, *one.robot); is != mmsDriveAway) return is;
     }
 }
 
-// When a drive fails before the volume is known to be the right one, the next drive gets it, or another scratch one.
-// The third failure in one drive ends that, whoever is to blame.
-static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
+// After three failures in one drive the others are waited for, whoever is to blame; when there are none, only scratch
+// volumes that have not been tried may do better.
+static bool canGoOn(Mounting& one)
 {
     static constexpr int most = 3;
-    std::map<std::string, int> failures; // by drive
+    const Drive& drive = one.drive.definition();
+    const bool wasTried = !one.tried.insert(one.volume).second;
+    if (++one.failures[drive.name] < most || !wasTried) return true;
+    one.leftOut.insert(drive.name);
+    const Locked locked(mmsMutex);
+    return mmsHasOtherDrive(drive, one.leftOut);
+}
+
+// When a drive fails before the volume is known to be the right one, the next drive gets it, or another scratch one.
+static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
+{
     one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
     for (;;) {
-        if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot)) return rc;
+        if (const MmsRc rc = acquireDrive(one)) return rc;
         const MmsRc rc = one.isScratch ? mountScratch(one, reservation) : mountPrivate(one);
         if (!rc) return mmsOk;
         if (one.drive && rc != mmsCancelled)
             outMountMsgf(MOUNT_NOTCOMPLETE_DRIVE, one.type.name, one.volume, one.driveName());
-        const bool isLast = one.drive && ++failures[one.driveName()] == most;
+        const bool isLast = one.drive && !canGoOn(one);
         if (rc == mmsDriveAway && one.drive && one.drive.works()) one.drive.giveUp();
         one.drive.release();
         if (rc != mmsDriveAway || one.isStuck || isLast) return rc;

@@ -2,6 +2,7 @@
 // another system has, is tried every half minute; when nothing answers there for too long, its path goes offline.
 #include <algorithm>
 #include <cerrno>
+#include <set>
 
 #include "command/admadmin.h"
 #include "device/mms/mms_private.h"
@@ -73,11 +74,19 @@ bool MmsFindDriveAt(const std::string& device, DriveView& view)
     return drive && MmsFindDriveDesc(drive->library, drive->name, view);
 }
 
-bool MmsHasOtherDrive(const std::string& device)
+bool MmsHasFreeDrive(const std::string& device)
 {
     const DrivePointer drive = mmsFindDrive(device);
+    if (!drive) return false;
+    std::set<std::string> idle, leftOut; // volumes, which make room; drives
+    for (const MmsMounted& one : MmsListMounted())
+        if (one.isIdle && one.devClass->library == drive->library) idle.insert(one.volume);
+    for (const DriveView& one : MmsListDrives(drive->library)) {
+        const bool isBusy = one.isInUse && !idle.contains(one.volume);
+        if (isBusy || (drive->readFormats & ~one.drive->readFormats)) leftOut.insert(one.drive->name);
+    }
     const Locked locked(mmsMutex);
-    return drive && mmsHasOtherDrive(*drive);
+    return mmsHasOtherDrive(*drive, leftOut);
 }
 
 // ---- Those that do not answer --------------------------------------------------------------------------------------
