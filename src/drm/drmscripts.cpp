@@ -131,10 +131,16 @@ static std::string checkIdle()
            echo(outGetMsgText(DRM_SCR_DISASTER_MODE_016)) + "\n    exit 1\nfi\n\n";
 }
 
-// Other stanzas as steps; what they say also stays beside them.
+// Other stanzas as steps; what they say also stays beside them. The restored database need not know all volumes of the
+// plan: some have come since its backup, and emptied ones go by themselves. That alone (2401, 2422) is no failure, nor
+// that disks are lost (1311).
 static constexpr const char* steps =
     "rc=0\n"
-    "run() { korb RUNFILE \"$plan$1.MAC\" >\"$plan$1.LOG\" 2>&1 || rc=1; cat \"$plan$1.LOG\"; }\n"
+    "errors() { grep -o '^KVQ[0-9]*[ES]' \"$plan$1.LOG\" | grep -vE 'KVQ(1311|2422)E' | sort -u; }\n"
+    "run() {\n"
+    "    korb RUNFILE \"$plan$1.MAC\" >\"$plan$1.LOG\" 2>&1 || [ \"$? $(errors \"$1\")\" = '1 KVQ2401E' ] || rc=1\n"
+    "    cat \"$plan$1.LOG\"\n"
+    "}\n"
     "call() { sh \"$plan$1.CMD\" >\"$plan$1.LOG\" 2>&1; called=$?; cat \"$plan$1.LOG\"; return $called; }\n";
 
 static std::string run(Message<> title, Message<> macro)
@@ -207,7 +213,8 @@ static std::string restoreDatabase(const DrmPlan& plan)
                   isBackedUp ? date.fullYear() : 0, date.month, date.day, date.hour, date.minute, date.second,
                   plan.parms.isSnapshot ? "DBSNAPSHOT" : "DBBACKUP");
     const std::string command = std::string("korb RESTORE DB ") + operands;
-    if (isBackedUp) return command + " || exit 1\n";
+    if (isBackedUp)
+        return command + " || {\n    " + echo(outGetMsgText(DRM_SCR_DISASTER_MODE_014)) + "\n    exit 1\n}\n";
     return "# " + command + "\n" + echo(outGetMsgText(DRM_REC_VOLS_REQ_007)) + "\nexit 1\n";
 }
 

@@ -28,7 +28,7 @@ static const Question questions[] = {
     {ID_FAILED,
      {{"EVENT", false,
        "SELECT SCHEDULE_NAME,NODE_NAME,STATUS,REASON FROM EVENTS WHERE SCHEDULED_START>=CURRENT_TIMESTAMP - 1 DAY AND "
-       "STATUS IN ('Failed','Failed - no restart','Missed','Severed')"},
+       "STATUS IN ('Failed','Failed - no restart','Missed','Severed') ORDER BY NODE_NAME"}, // those of the server first
       {"ACTIVITYLOG", false,
        "SELECT ACTIVITY,ENTITY,START_TIME FROM SUMMARY WHERE START_TIME>=CURRENT_TIMESTAMP - 1 DAY AND "
        "SUCCESSFUL=NO"}}},

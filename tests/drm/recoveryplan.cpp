@@ -109,6 +109,7 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
     addNode("BOB");
     run("BACKUP DB DEVCLASS=FILES WAIT=YES");
+    run("DEFINE VOLUME BACKUPPOOL late FORMATSIZE=9 WAIT=YES"); // the restored database does not know it
     run("DEFINE DBBACKUPTRIGGER DEVCLASS=FILES");
     ASSERT_EQ(folderMake(folderOf(prefix)), 0);
     prepare();
@@ -132,7 +133,7 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     EXPECT_TRUE(has("BOB"));
     EXPECT_FALSE(has("CAROL"));
     EXPECT_EQ(shell("grep DISABLESCHEDS '" + inHome("zoruzev.opt") + "'"), 1) << told;
-    EXPECT_EQ(volumesOf("BACKUPPOOL"), std::vector{inHome("a disk@")});
+    EXPECT_EQ(volumesOf("BACKUPPOOL"), (std::vector{inHome("a disk@"), inHome("late@")}));
     run("BACKUP VOLHISTORY"); // the files of the plan are followed from now on
     run("BACKUP DEVCONFIG");
     for (const std::string& volume : volumesOf("COPIES")) run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
