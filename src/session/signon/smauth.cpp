@@ -23,12 +23,9 @@ static bool usesAes(const SESSDESC& sess, ClientType type)
 
 // The answer to somebody who may use DES lets him find the password at home. So a name that knows AES is not asked for
 // less, which nobody can prove then: it counts as a wrong password.
-static std::string_view provable(const SESSDESC& sess, AdmParty party, std::string_view name, std::string_view password,
-                                 bool aes)
+static bool needsAes(AdmParty party, std::string_view name, std::string_view password)
 {
-    if (aes || !IsAesAvailable() || password.empty() || !admHasUsedAes(party, name, password)) return password;
-    smTellRefusal(sess, SESS_REFU_DLCLIENT);
-    return {};
+    return IsAesAvailable() && !password.empty() && admHasUsedAes(party, name, password);
 }
 
 static AdmParty partyOf(ClientType type)
@@ -152,8 +149,9 @@ int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::
     Proof proof;
     SecretKey challenge;
     const AdmParty party = partyOf(type);
-    if (!proof.begin(provable(sess, party, name, password, aes), aes, text) || !smRandomKey(aes, challenge))
-        return noKeys(sess);
+    const bool isTooOld = !aes && needsAes(party, name, password);
+    if (isTooOld) smTellRefusal(sess, SESS_REFU_DLCLIENT);
+    if (!proof.begin(isTooOld ? "" : password, aes, text) || !smRandomKey(aes, challenge)) return noKeys(sess);
 
     const Verb first = receiveFirst(sess, VB_SignOnAuth);
     if (!first || !smAwaitTurn(sess, party, name)) return authFailed; // who just says a name costs its owner nothing
@@ -223,16 +221,15 @@ static void blame(const Party& party)
                                          : admUpdateNodeSignOn(party.claim.name, {}, false));
 }
 
-// What may have been a guess keeps its turn, and is blamed only when it surely was one. An administrator who signs on
-// as the node by his own password is at home there, too.
+// A guess is blamed only when it surely was one. An administrator who signs on as the node by his own password is at
+// home there, too.
 static void endTurns(const SESSDESC& sess, const Party& proven, const Party& other, bool aes)
 {
-    const bool isWrong = other.isSent && other.result != authOk, mayBeGuess = isWrong && !aes;
-    smNoteRight(sess, proven.kind, proven.claim.name, mayBeGuess);
-    if (isWrong && aes && !other.isOthers)
+    smNoteRight(sess, proven.kind, proven.claim.name);
+    if (aes && other.isSent && !other.isOthers && other.result != authOk)
         blame(other);
     else if (other.takesPart && (other.result == authOk || other.kind == AdmParty::node))
-        smNoteRight(sess, other.kind, other.claim.name, mayBeGuess);
+        smNoteRight(sess, other.kind, other.claim.name);
 }
 
 // A party that used a wrong password gets an answer like the other one, which it cannot read.
@@ -277,11 +274,13 @@ int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, Sig
         {AdmParty::admin, user, vb::SignOnAuthEx::userAuth, hasUser, results.user},
         {AdmParty::node, node, vb::SignOnAuthEx::nodeAuth, !hasUser || user.name == node.name, results.node}};
     SecretKey challenge;
+    bool isTooOld = false;
     if (!smRandomKey(aes, challenge)) return noKeys(sess);
     for (Party& party : parties) {
         if (!party.takesPart) continue;
-        const Claim& claim = party.claim;
-        if (!party.proof.begin(provable(sess, party.kind, claim.name, claim.password, aes), aes)) return noKeys(sess);
+        const bool isOld = !aes && needsAes(party.kind, party.claim.name, party.claim.password);
+        if (!party.proof.begin(isOld ? "" : party.claim.password, aes)) return noKeys(sess);
+        isTooOld |= isOld;
     }
 
     const Verb first = receiveFirst(sess, VB_SignOnAuthEx);
@@ -291,13 +290,13 @@ int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, Sig
     if (opened == 0) return authWrong;
     if (!answerAll(sess, parties, challenge)) return authFailed;
     const Verb last = receiveLast(sess, VB_SignOnAuthEx);
-    if (!last) return authWrong;
     const Party* proven = nullptr;
     for (Party& party : parties) {
-        if (!party.takesPart || !party.proof.isGood(last[party.field], challenge)) continue;
+        if (!last || !party.takesPart || !party.proof.isGood(last[party.field], challenge)) continue;
         party.result = authOk;
         if (!proven) proven = &party;
     }
+    if (!proven && isTooOld) smTellRefusal(sess, SESS_REFU_DLCLIENT);
     if (!proven) return authWrong;
 
     if (aes) admNoteAes(proven->kind, proven->claim.name);

@@ -13,5 +13,4 @@
 
 // False: the session has ended, or has waited too long.
 [[nodiscard]] bool smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name);
-// The name has signed on. It gives its turn back, unless it may have tried another password, too.
-void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name, bool keepsTurn = false);
+void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name); // it has signed on
