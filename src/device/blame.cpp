@@ -14,6 +14,7 @@ namespace
 struct Suspicion : PvrFailure {
     bool isAgainstDrive = !isOfCartridge, isAgainstVolume = !volume.empty();
     bool wasAsked = false;
+    int times = 1;
     std::uint64_t sinceNs = clockMonotonicNs();
 
     std::uint64_t ageNs() const { return clockMonotonicNs() - sinceNs; }
@@ -39,10 +40,11 @@ static bool isDrives(const PvrFailure& now) REQUIRES(mutex)
 {
     if (now.work == PvrWork::write && !now.isOfDrive) return false; // it can still read
     const std::size_t most = now.isOfDrive ? 1 : 2;                 // volumes that may be bad one after the other
+    static constexpr int mostTimes = 5;                             // with one, that no other drive takes meanwhile
     std::set<std::string> volumes;
     for (const Suspicion& one : all)
         if (one.isAgainstDrive && one.device == now.device) volumes.insert(one.volume);
-    return volumes.size() > most;
+    return volumes.size() > most || (now.isOfDrive && all.back().times > mostTimes);
 }
 
 PvrBlame pvrBlame(const PvrFailure& now)
@@ -50,8 +52,12 @@ PvrBlame pvrBlame(const PvrFailure& now)
     const Locked lock(mutex);
     std::erase_if(all, [](const Suspicion& one) { return one.ageNs() > 10 * minuteNs; });
     const bool isBad = isVolumes(now);
-    std::erase_if(all, [&now](const Suspicion& one) { return one.device == now.device && one.isOf(now); });
+    const auto isSame = [&now](const Suspicion& one) { return one.device == now.device && one.isOf(now); };
+    const auto before = std::find_if(all.begin(), all.end(), isSame);
+    const int times = before == all.end() ? 1 : before->times + 1;
+    std::erase_if(all, isSame);
     all.push_back({now});
+    all.back().times = times;
     if (isBad) {
         for (Suspicion& one : all) // which says nothing of the drives
             if (one.isOf(now)) one.isAgainstDrive = false, one.sinceNs = all.back().sinceNs;

@@ -12,7 +12,6 @@
 
 #include <functional>
 #include <memory>
-#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -182,8 +181,8 @@ public:
     MmsDrive& operator=(MmsDrive&& other) noexcept;
 
     // A free one of the class's library that fits, if need be after the class's mount wait. mmsNoFreeDrive and
-    // mmsNoLibrary after a message; mmsCancelled; mmsDriveAway: another system has them. `leftOut`: names of drives.
-    [[nodiscard]] MmsRc acquire(const MmsMount& mount, std::set<std::string> leftOut = {});
+    // mmsNoLibrary after a message; mmsCancelled; mmsDriveAway: another system has them.
+    [[nodiscard]] MmsRc acquire(const MmsMount& mount);
     [[nodiscard]] MmsRc acquire(const std::string& library, const std::string& drive); // this one, at once
     // Any free one, for work of the library itself; volumes that are idle in drives make room. mmsNoFreeDrive.
     [[nodiscard]] MmsRc borrow(const std::string& library, std::optional<std::uint32_t> mediaType = {},

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 
 #include "device/mms/mms.h"
 #include "platform/mutex.h"

@@ -396,15 +396,15 @@ bool MmsDrive::answers()
     return answers;
 }
 
-MmsRc MmsDrive::acquire(const MmsMount& mount, std::set<std::string> leftOut)
+MmsRc MmsDrive::acquire(const MmsMount& mount)
 {
     release();
     const std::uint64_t end = mount.driveUntilNs ? mount.driveUntilNs : MmsWaitEnd(*mount.devClass);
     const Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes,
                         MmsFormatFor(mount)};
-    for (;;) {
+    for (std::set<std::string> unreachable;;) {
         DrivePointer drive;
-        if (const MmsRc rc = reserveFree(wanted, leftOut, end, drive)) return tellFailure(mount, rc);
+        if (const MmsRc rc = reserveFree(wanted, unreachable, end, drive)) return tellFailure(mount, rc);
         lease.reset(new Lease{drive});
         lease->deviceType = mount.devClass->type;
         const bool isOfFiler = mount.devClass->type == filerTapes;
@@ -416,7 +416,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount, std::set<std::string> leftOut)
         if (!rc) lease->drive = identified(drive, lease->device);
         if (!rc && isOfType(mount, *lease->drive, lease->device)) return mmsOk;
         lease.reset();
-        leftOut.insert(drive->name);
+        unreachable.insert(drive->name);
     }
 }
 

@@ -28,8 +28,8 @@ struct Mounting {
     bool hadLabel = false; // when it was mounted before
     bool isStuck = false;  // in the drive
     std::string volume{};
-    std::set<std::string> tried{}, leftOut{}; // volumes; drives
-    std::map<std::string, int> failures{};    // by drive
+    std::set<std::string> tried{};         // volumes
+    std::map<std::string, int> failures{}; // by drive
 
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
 };
@@ -204,26 +204,25 @@ static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
 // ---- Mount and dismount --------------------------------------------------------------------------------------------
 
 // One that works, and is empty.
-static MmsRc acquireDrive(Mounting& one)
+static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
 {
     for (;;) {
-        const MmsRc rc = one.drive.acquire(one.mount, one.leftOut);
-        if (rc) return rc == mmsNoFreeDrive && !one.leftOut.empty() ? mmsDriveAway : rc;
-        if (const MmsRc is = MmsPrepareDrive(one.drive, *one.robot); is != mmsDriveAway) return is;
+        if (const MmsRc rc = drive.acquire(mount)) return rc;
+        if (const MmsRc rc = MmsPrepareDrive(drive, robot); rc != mmsDriveAway) return rc;
     }
 }
 
-// After three failures in one drive the others are waited for, whoever is to blame; when there are none, only scratch
-// volumes that have not been tried may do better.
+// A drive that has failed three times rests after each further failure, longer and longer: others can have it, and it
+// may be mended meanwhile. When there is no other one, that is the end, so that a copy elsewhere can be read.
 static bool canGoOn(Mounting& one)
 {
     static constexpr int most = 3;
-    const Drive& drive = one.drive.definition();
-    const bool wasTried = !one.tried.insert(one.volume).second;
-    if (++one.failures[drive.name] < most || !wasTried) return true;
-    one.leftOut.insert(drive.name);
+    const Drive drive = one.drive.definition();
+    const bool wasTried = !one.tried.insert(one.volume).second, isOften = ++one.failures[drive.name] >= most;
+    if (one.drive.works() || isOften) one.drive.giveUp();
+    if (!isOften || !wasTried) return true;
     const Locked locked(mmsMutex);
-    return mmsHasOtherDrive(drive, one.leftOut);
+    return mmsHasOtherDrive(drive, {});
 }
 
 // When a drive fails before the volume is known to be the right one, the next drive gets it, or another scratch one.
@@ -231,15 +230,14 @@ static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
 {
     one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
     for (;;) {
-        if (const MmsRc rc = acquireDrive(one)) return rc;
+        if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot)) return rc;
         const MmsRc rc = one.isScratch ? mountScratch(one, reservation) : mountPrivate(one);
         if (!rc) return mmsOk;
         if (one.drive && rc != mmsCancelled)
             outMountMsgf(MOUNT_NOTCOMPLETE_DRIVE, one.type.name, one.volume, one.driveName());
-        const bool isLast = one.drive && !canGoOn(one);
-        if (rc == mmsDriveAway && one.drive && one.drive.works()) one.drive.giveUp();
+        const bool goesOn = rc == mmsDriveAway && !one.isStuck && (!one.drive || canGoOn(one));
         one.drive.release();
-        if (rc != mmsDriveAway || one.isStuck || isLast) return rc;
+        if (!goesOn) return rc;
         if (!one.isScratch) continue;
         reservation.release();
         if (const MmsRc none = selectScratch(one, reservation)) return none;
