@@ -15,8 +15,8 @@ struct PvrFailure {
     bool hasOtherDrive = false;                    // that is free, and reads the volume
 };
 // The volume, when it fails in a second drive, or again in one that works with others; but what cannot be read is tried
-// in a second drive, if one is free. The drive, when it reads nothing of three volumes in a row, or says
-// itself that it fails, with two of them, or again and again with one.
+// in a second drive, if one is free. The drive, when it reads nothing of three volumes in a row, or says itself that it
+// fails, with two of them, or again and again with one.
 PvrBlame pvrBlame(const PvrFailure& failure);
 // Neither is suspected any more of what it can do. But that some blocks of a volume can be read says nothing of the
 // others.

@@ -213,7 +213,8 @@ static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
 }
 
 // A drive that has failed three times rests after each further failure, longer and longer: others can have it, and it
-// may be mended meanwhile. When there is no other one, that is the end, so that a copy elsewhere can be read.
+// may be mended meanwhile. When there is no other one, that is the end, so that a copy elsewhere can be read; only
+// scratch volumes that have not been tried may do better.
 static bool canGoOn(Mounting& one)
 {
     static constexpr int most = 3;
@@ -222,7 +223,7 @@ static bool canGoOn(Mounting& one)
     if (one.drive.works() || isOften) one.drive.giveUp();
     if (!isOften || !wasTried) return true;
     const Locked locked(mmsMutex);
-    return mmsHasOtherDrive(drive, {});
+    return mmsHasOtherDrive(drive);
 }
 
 // When a drive fails before the volume is known to be the right one, the next drive gets it, or another scratch one.

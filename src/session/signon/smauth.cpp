@@ -194,6 +194,7 @@ struct Party {
     int& result;
     Proof proof{};
     bool isSent = false, isOthers = false; // its password: whether there is one, and whether it is the other party's
+    bool hasTurn = false;
 };
 } // namespace
 
@@ -209,10 +210,12 @@ static void look(Party& party, const Party& other, const Verb& first)
 // first: whether the other one is taken tells something about its password.
 static bool awaitTurns(SESSDESC& sess, Party& user, Party& node, const Verb& first)
 {
-    if (node.takesPart && !smAwaitTurn(sess, node.kind, node.claim.name)) return false;
+    node.hasTurn = node.takesPart && smAwaitTurn(sess, node.kind, node.claim.name);
+    if (node.takesPart && !node.hasTurn) return false;
     look(user, node, first);
     look(node, user, first);
-    return !user.isSent || user.isOthers || smAwaitTurn(sess, user.kind, user.claim.name);
+    if (!user.isSent || user.isOthers) return true;
+    return user.hasTurn = smAwaitTurn(sess, user.kind, user.claim.name);
 }
 
 static void blame(const Party& party)
@@ -225,11 +228,11 @@ static void blame(const Party& party)
 // home there, too.
 static void endTurns(const SESSDESC& sess, const Party& proven, const Party& other, bool aes)
 {
-    smNoteRight(sess, proven.kind, proven.claim.name);
+    smNoteRight(sess, proven.kind, proven.claim.name, proven.hasTurn);
     if (aes && other.isSent && !other.isOthers && other.result != authOk)
         blame(other);
     else if (other.takesPart && (other.result == authOk || other.kind == AdmParty::node))
-        smNoteRight(sess, other.kind, other.claim.name);
+        smNoteRight(sess, other.kind, other.claim.name, other.hasTurn);
 }
 
 // A party that used a wrong password gets an answer like the other one, which it cannot read.
@@ -274,13 +277,13 @@ int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, Sig
         {AdmParty::admin, user, vb::SignOnAuthEx::userAuth, hasUser, results.user},
         {AdmParty::node, node, vb::SignOnAuthEx::nodeAuth, !hasUser || user.name == node.name, results.node}};
     SecretKey challenge;
-    bool isTooOld = false;
+    bool isTooOld = true; // for all that take part
     if (!smRandomKey(aes, challenge)) return noKeys(sess);
     for (Party& party : parties) {
         if (!party.takesPart) continue;
         const bool isOld = !aes && needsAes(party.kind, party.claim.name, party.claim.password);
         if (!party.proof.begin(isOld ? "" : party.claim.password, aes)) return noKeys(sess);
-        isTooOld |= isOld;
+        isTooOld &= isOld;
     }
 
     const Verb first = receiveFirst(sess, VB_SignOnAuthEx);

@@ -202,14 +202,14 @@ bool smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name)
     return hasTurn;
 }
 
-void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name)
+void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name, bool hadTurn)
 {
     if (sess.isOutbound) return;
     const Guesser guesser = guesserOf(sess, party, name);
     {
         const Locked locked(mutex);
         const Guesser debtor = debtorOf(guesser);
-        const std::uint64_t priceNs = priceOf(debtor);
+        const std::uint64_t priceNs = hadTurn ? priceOf(debtor) : 0;
         giveBack(debtor, priceNs);
         if (debtor != guesser) giveBack(guesser, priceNs);
         setTime(signOns, guesser, clockMonotonicNs());

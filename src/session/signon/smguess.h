@@ -13,4 +13,5 @@
 
 // False: the session has ended, or has waited too long.
 [[nodiscard]] bool smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name);
-void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name); // it has signed on
+// It has signed on, and gives the turn back that it has had.
+void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name, bool hadTurn = true);
