@@ -36,11 +36,12 @@ static bool isVolumes(const PvrFailure& now) REQUIRES(mutex)
     });
 }
 
+static constexpr int mostTimes = 5; // with one volume, that no other drive takes meanwhile
+
 static bool isDrives(const PvrFailure& now) REQUIRES(mutex)
 {
     if (now.work == PvrWork::write && !now.isOfDrive) return false; // it can still read
     const std::size_t most = now.isOfDrive ? 1 : 2;                 // volumes that may be bad one after the other
-    static constexpr int mostTimes = 5;                             // with one, that no other drive takes meanwhile
     std::set<std::string> volumes;
     for (const Suspicion& one : all)
         if (one.isAgainstDrive && one.device == now.device) volumes.insert(one.volume);
@@ -65,6 +66,7 @@ PvrBlame pvrBlame(const PvrFailure& now)
     }
     if (!isDrives(now)) return PvrBlame::nobody;
     std::erase_if(all, [&now](const Suspicion& one) { return one.device == now.device; });
+    if (times > mostTimes) all.push_back({now, false}); // it can still be the volume: the next drive tells
     return PvrBlame::drive;
 }
 

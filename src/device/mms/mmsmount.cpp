@@ -220,10 +220,13 @@ static bool canGoOn(Mounting& one)
     static constexpr int most = 3;
     const Drive drive = one.drive.definition();
     const bool wasTried = !one.tried.insert(one.volume).second, isOften = ++one.failures[drive.name] >= most;
-    if (one.drive.works() || isOften) one.drive.giveUp();
-    if (!isOften || !wasTried) return true;
-    const Locked locked(mmsMutex);
-    return mmsHasOtherDrive(drive);
+    bool goesOn = !isOften || !wasTried;
+    if (!goesOn) {
+        const Locked locked(mmsMutex);
+        goesOn = mmsHasOtherDrive(drive);
+    }
+    if (one.drive.works() || (isOften && goesOn)) one.drive.giveUp();
+    return goesOn;
 }
 
 // When a drive fails before the volume is known to be the right one, the next drive gets it, or another scratch one.
