@@ -34,7 +34,7 @@ struct Moment {
 };
 
 struct KnownDates {
-    pkMutex mutex{"&knownDates"};
+    pkMutex mutex{"known dates"};
     Moment atStart GUARDED_BY(mutex){}; // the server can have begun with a wrong clock
     Moment last GUARDED_BY(mutex){};
     Date noted GUARDED_BY(mutex){}; // in the database, in Greenwich time

@@ -40,7 +40,7 @@ AdmAnswer admLock(tmTxnDesc* txn, AdmLock lock, std::string_view name, LockMode 
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
 
-static pkMutex idMutex("&ADMV->mutex");
+static pkMutex idMutex("last ids");
 
 namespace
 {

@@ -18,7 +18,7 @@
 
 // It reads the definitions of other servers from its own one, which has agreed with them on keys that are not the
 // agent's. Its own last as long as it runs; then new ones are agreed on.
-static pkMutex agentKeysMutex("&admServerKeys");
+static pkMutex agentKeysMutex("keys of agents");
 static std::map<std::string, std::string, std::less<>> agentKeys GUARDED_BY(agentKeysMutex); // by server
 
 static bool hasAgentKey(std::string_view server) { return isStorageAgent() && server != options.agentServerName.get(); }

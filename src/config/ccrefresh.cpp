@@ -23,7 +23,7 @@ struct Call { // to another server, that has to be made
 } // namespace
 
 static pkMutex mutex("&CCV->mutex");
-static pkCondition wanted("&CCV->refreshAttn"), ended("&CCV->threadEnded");
+static pkCondition wanted, ended;
 static bool isRunning GUARDED_BY(mutex), isHalting GUARDED_BY(mutex), isDue GUARDED_BY(mutex);
 static int retries GUARDED_BY(mutex), pauses GUARDED_BY(mutex);
 static std::atomic<bool> isOvertaken;

@@ -75,7 +75,7 @@ struct BufGlobals {
     alignas(64) std::atomic<std::uint64_t> clockHand{0};
     std::atomic<std::uint64_t> reads{0}, framesTaken{0}, steals{0}, waits{0};
 
-    pkMutex sizeMutex{"&BUFV->sizeMutex"};
+    pkMutex sizeMutex{"size of the buffer pool"};
     std::vector<std::unique_ptr<BufTable>> tables GUARDED_BY(sizeMutex); // old ones may still be looked at
     std::uint32_t emergencyFrames GUARDED_BY(sizeMutex) = 0, toldEmergency GUARDED_BY(sizeMutex) = 0;
     // Frame n is n % frameCount of block n / frameCount. A block stays once it is there.

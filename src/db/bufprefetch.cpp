@@ -14,8 +14,8 @@ static constexpr int fewestReaders = 4, readers = 8;
 namespace
 {
 struct Prefetch {
-    pkMutex mutex{"&BUFV->preFetchMutex"};
-    pkCondition wanted{"&BUFV->preFetchRequired"};
+    pkMutex mutex{"pages to be read ahead"};
+    pkCondition wanted;
     std::deque<PageAddr> pages GUARDED_BY(mutex);
     // So many of the threads read at once: more and more while the disk answers soon. Else others would wait for it.
     int reading GUARDED_BY(mutex) = 0, most GUARDED_BY(mutex) = fewestReaders;

@@ -36,8 +36,8 @@ struct Work { // of a round
 };
 
 struct Writer {
-    pkMutex mutex{"&BUFV->writerMutex"};
-    pkCondition wanted{"&BUFV->flushRequired"}, helpWanted{"&BUFV->helpRequired"}, progress{"&BUFV->batchWritten"};
+    pkMutex mutex{"page writers"};
+    pkCondition wanted, helpWanted, progress;
 
     // What is asked of it.
     bool framesWanted GUARDED_BY(mutex) = false;

@@ -83,7 +83,7 @@ namespace
 {
 // Small transactions leave gaps, of which there can be millions. Who needs a whole run never looks at them.
 struct Vector {
-    pkMutex mutex{"&bvObjP->mutex", LockRank::dbSpace};
+    pkMutex mutex{"bit vector", LockRank::dbSpace};
     std::uint32_t capacity = 0;                  // fixed
     std::vector<PageAddr> pages;                 // fixed
     std::uint32_t allocated = 0;                 // committed
@@ -352,7 +352,7 @@ BvRc bvOpen(tmTxnDesc* txn, std::string_view name, bvHandle*& handle)
         if (object) dbCloseObject(*object);
         return bvTooFew;
     }
-    static pkMutex loading("&bvLoading"); // two transactions must not both build what memory knows
+    static pkMutex loading("loading of bit vectors"); // two transactions must not both build what memory knows
     {
         const Locked lock(loading);
         if (!object->state) object->state = load(*object);

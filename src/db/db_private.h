@@ -147,7 +147,7 @@ struct dbTxnDesc final : tmParticipant {
 
     // Orders the transaction's records; held while one is written, so that a checkpoint sees either all of it or
     // nothing.
-    pkMutex latch{"&txnP->latch", LockRank::dbTxn};
+    pkMutex latch{"database transaction", LockRank::dbTxn};
     logLsn minLsn = 0, lastLsn = 0; // its first and its last record
     std::uint32_t logRecs = 0;
     std::uint64_t logBytes = 0;
@@ -167,7 +167,7 @@ struct dbTxnDesc final : tmParticipant {
     // Work for the transaction is done by one thread at a time; see DbWork.
     const void* worker = nullptr;
     int workDepth = 0;
-    pkCondition workDone{"&txnP->workDone"};
+    pkCondition workDone;
 
     // The worker's.
     std::atomic<bool> inRollback{false};
@@ -480,8 +480,8 @@ void dbWriteRestart(const DbRestart& record);        // is on all volumes when i
 
 struct DbGlobals {
     pkMutex mutex{"&DBV->mutex", LockRank::database};
-    std::atomic<std::uint32_t> capacity{0};                         // pages
-    pkMutex restartMutex{"&DBV->restartMutex", LockRank::database}; // held while the record is written
+    std::atomic<std::uint32_t> capacity{0};                     // pages
+    pkMutex restartMutex{"restart record", LockRank::database}; // held while the record is written
     DbRestart restart GUARDED_BY(restartMutex);
     std::atomic<bool> inRecovery{false};
     bool isStarting = true; // false: it is only brought forward, as far as its pages are whole

@@ -21,7 +21,7 @@ static constexpr std::uint32_t slotPages = 16;
 namespace
 {
 struct Space {
-    pkMutex mutex{"&DBV->spaceMutex", LockRank::dbSpace};
+    pkMutex mutex{"database space", LockRank::dbSpace};
     std::vector<std::uint16_t> free; // by group
     std::uint32_t firstFree = 0;     // no group before this one has any
     std::uint64_t pages = 0;         // free ones

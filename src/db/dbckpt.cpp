@@ -13,8 +13,8 @@
 namespace
 {
 struct Checkpoints {
-    pkMutex mutex{"&DBV->ckptMutex"};
-    pkCondition wanted{"&DBV->ckptWanted"}, done{"&DBV->ckptDone"};
+    pkMutex mutex{"checkpoints"};
+    pkCondition wanted, done;
     std::uint64_t asked = 0, finished = 0; // counted, so that a request during a checkpoint gets the next one
     bool ending = false;
     ThreadIndex thread = -1;
@@ -251,7 +251,7 @@ static bool awaitBackup(const dbTxnDesc& txn, bool wasExpected)
 
 static bool reclaim(const dbTxnDesc& txn, logLsn keptFrom)
 {
-    static pkMutex reclaiming("&DBV->reclaimMutex");
+    static pkMutex reclaiming("reclaiming of log space");
     const auto hasGained = [=] { return logKeptFrom() > keptFrom; };
     const Locked lock(reclaiming);
     if (hasGained()) return true; // somebody else did it meanwhile

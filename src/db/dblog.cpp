@@ -244,7 +244,7 @@ int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record)
 // one such stretch more than is written. A checkpoint may have to list every page of the buffer pool.
 static constexpr std::uint64_t stretch = 64 * 1024, bytesOfDirtyPage = 40;
 static constexpr std::uint64_t bytesOfSplit = 6 * 1024; // of a leaf that others have filled, so that a row comes back
-static pkMutex granting("&DBV->grantMutex");            // so that the log learns the sums in their order
+static pkMutex granting("granted log space");           // so that the log learns the sums in their order
 static std::uint64_t grantedToAll GUARDED_BY(granting) = 0;
 static std::atomic<int> delayMs{0};
 

@@ -9,7 +9,7 @@
 #include "output/outmsg.h"
 
 static std::atomic<DbMoment*> current{nullptr}; // changes under the mutex
-pkMutex DbMoment::mutex("&DBV->moment");
+pkMutex DbMoment::mutex("database moment");
 
 DbMoment::DbMoment()
 {

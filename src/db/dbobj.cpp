@@ -13,7 +13,7 @@
 static constexpr const char* directoryName = "$Object_Directory$";
 
 using Object = std::shared_ptr<dbObjDesc>;
-static pkMutex mutex("&DBV->objectMutex", LockRank::dbSpace);
+static pkMutex mutex("database objects", LockRank::dbSpace);
 static std::unordered_map<std::string, Object> objects GUARDED_BY(mutex);
 
 static const Object& directoryObject()
@@ -42,7 +42,7 @@ static std::vector<std::byte> encoded(std::initializer_list<tbColValue> columns)
 
 void dbReadCounts(dbObjDesc& table)
 {
-    static pkMutex reading("&dbObjCounts");
+    static pkMutex reading("counts of database objects");
     if (table.columns != 0) return;
     const Locked lock(reading);
     const bufPage root = bufLatchPage(table.home, BufMode::shared);

@@ -69,7 +69,7 @@ static std::uint64_t owedTo(const dbTxnDesc& txn)
 
 std::uint64_t dbCountOwedPages()
 {
-    static pkMutex counting("&dbOwedCounting");
+    static pkMutex counting("owed pages");
     const Locked lock(counting);
     const std::uint64_t before = owed, now = dbSumOfTxns(owedTo);
     owed -= before - now; // what others have added meanwhile stays
@@ -151,7 +151,7 @@ struct Join {
 };
 } // namespace
 
-static pkMutex joinsMutex("&DBV->joinsMutex", LockRank::dbSpace);
+static pkMutex joinsMutex("pages to be joined", LockRank::dbSpace);
 static std::map<PageAddr, Join> waiting GUARDED_BY(joinsMutex); // by the leaf
 static std::size_t sinceReadAhead GUARDED_BY(joinsMutex) = 0;
 static std::atomic<bool> anyWaits{false};

@@ -20,7 +20,7 @@
 static std::map<Tsn, dbTxnDesc*> txns GUARDED_BY(DBV->mutex);
 static int holds GUARDED_BY(DBV->mutex) = 0;
 static DbTxnStats stats GUARDED_BY(DBV->mutex);
-static pkCondition txnsChanged("&DBV->txnsChanged");
+static pkCondition txnsChanged;
 
 static thread_local bool isVitalWork = false;
 DbVitalWork::DbVitalWork() : before(std::exchange(isVitalWork, true)) {}
@@ -64,7 +64,7 @@ dbTxnDesc::~dbTxnDesc()
 dbTxnDesc* dbParticipate(tmTxnDesc* txn)
 {
     if (tmParticipant* const anchor = tmGetAnchor(tmPartDb, txn)) return static_cast<dbTxnDesc*>(anchor);
-    static pkMutex joining("&dbTxnJoining"); // several threads may begin to work for a transaction at once
+    static pkMutex joining("joining a transaction"); // several threads may begin to work for a transaction at once
     const Locked lock(joining);
     if (tmParticipant* const anchor = tmGetAnchor(tmPartDb, txn)) return static_cast<dbTxnDesc*>(anchor);
     auto joined = std::make_unique<dbTxnDesc>(txn);

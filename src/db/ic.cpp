@@ -242,7 +242,7 @@ std::string icDescribeHeader(const DbLogRecord& record)
 namespace
 {
 struct IcState {
-    pkMutex mutex{"&ICV->mutex", LockRank::database};
+    pkMutex mutex{"database backup", LockRank::database};
     std::array<std::byte, 80> record GUARDED_BY(mutex) = {};
     std::optional<IcBackupType> running GUARDED_BY(mutex);
     logLsn backupTail GUARDED_BY(mutex) = 0; // what a running backup still needs

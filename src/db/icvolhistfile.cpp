@@ -88,7 +88,7 @@ static bool isHistory(std::string_view start)
 }
 
 // One after the other, so that the last one tells the latest.
-static pkMutex writing("&ICV->writing");
+static pkMutex writing("volume history files");
 
 bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file)
 {
@@ -206,7 +206,7 @@ std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& e
 // ---- The files follow ----------------------------------------------------------------------------------------------
 
 static pkMutex mutex("&ICV->refreshMutex");
-static pkCondition wanted("&ICV->refreshHistoryFiles");
+static pkCondition wanted;
 static bool isWanted GUARDED_BY(mutex) = false, ends GUARDED_BY(mutex) = false;
 static ThreadIndex thread = -1; // of whoever starts and ends the database
 

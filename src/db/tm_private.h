@@ -67,7 +67,7 @@ public:
     TmVote summaryVote GUARDED_BY(tmMutex) = TmVote::readOnly;
     int endThreadId GUARDED_BY(tmMutex) = -1;
     int processBatchCount GUARDED_BY(tmMutex) = 0;
-    pkCondition processBatchCon{"&txnP->processBatchCon"};
+    pkCondition processBatchCon;
     std::unordered_set<tmLockDesc*> locks GUARDED_BY(tmMutex); // that it holds
     std::vector<LockWait*> waits GUARDED_BY(tmMutex);          // several when several threads work for it
     std::optional<tmVirtualVolume> virtualVolume GUARDED_BY(tmMutex);
@@ -127,7 +127,7 @@ struct LockWait { // stands on the stack of the thread that waits
     const int threadId;
     const std::uint64_t sinceNs;
     std::optional<LockRc> result; // set by whoever ends the wait
-    pkCondition ended{"&waitP->ended"};
+    pkCondition ended;
 };
 
 void tmFailWait(LockWait& wait, LockRc result) REQUIRES(tmMutex);
@@ -161,12 +161,12 @@ struct TmGlobals {
     // Numbers up to the covered one can be given out: a restart begins behind it.
     std::uint64_t lastNumber GUARDED_BY(tmMutex) = 0, coveredNumber GUARDED_BY(tmMutex) = 0;
     bool restartLatched GUARDED_BY(tmMutex) = false; // somebody writes the restart record
-    pkCondition restartNotLatched{"&TMV->restartNotLatched"};
+    pkCondition restartNotLatched;
 
     DetectorTimes times;
     int detector = -1; // its thread
     bool isEnding GUARDED_BY(tmMutex) = false;
-    pkCondition detectorWakes{"&TMV->detectorWakes"};
+    pkCondition detectorWakes;
 };
 extern std::unique_ptr<TmGlobals> TMV;
 

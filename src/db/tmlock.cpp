@@ -280,7 +280,7 @@ void tmReleaseTxnLocks(tmTxnDesc& txn)
 
 // ---- Names ---------------------------------------------------------------------------------------------------------
 
-static pkMutex typesMutex("&TMV->lockTypes"); // nothing else is taken under it
+static pkMutex typesMutex("lock types"); // nothing else is taken under it
 static std::map<std::uint32_t, LockType> lockTypes GUARDED_BY(typesMutex);
 static std::map<std::uint32_t, void (*)(const ThreadContext& owner)> holderTellers GUARDED_BY(typesMutex);
 

@@ -23,7 +23,7 @@ struct Suspicion : PvrFailure {
 } // namespace
 
 static constexpr std::uint64_t minuteNs = 60'000'000'000;
-static pkMutex mutex("&PVRV->blame");
+static pkMutex mutex("suspected drives");
 static std::vector<Suspicion> all GUARDED_BY(mutex);
 
 // One that cannot be written loses little by that: its files are still there.

@@ -44,8 +44,8 @@ struct Waiting {
 using Reservations = std::vector<std::shared_ptr<void>>; // each ends without the mutex
 } // namespace
 
-static pkMutex mutex("&PVRV->mutex", LockRank::storage);
-static pkCondition changed("&PVRV->changed");
+static pkMutex mutex("&PVRV->mutex", LockRank::mountPoints);
+static pkCondition changed;
 static std::map<std::uint32_t, MountPoints> mountPoints GUARDED_BY(mutex); // by class id
 
 static std::span<const PvrTypeRow* const> types()

@@ -237,7 +237,7 @@ PvrRc FileVolume::flush()
 
 // ---- Directories ---------------------------------------------------------------------------------------------------
 
-static pkMutex turnMutex("&PVRV->directories");
+static pkMutex turnMutex("directories of device classes");
 static std::map<std::uint32_t, std::size_t> turns GUARDED_BY(turnMutex); // which directory of a class is next
 static std::map<std::string, std::int64_t> warnings GUARDED_BY(turnMutex);
 

@@ -43,8 +43,8 @@ struct Lent {
 using LentPointer = std::shared_ptr<Lent>;
 } // namespace
 
-static pkMutex mutex("&PVRV->shared");
-static pkCondition changed("&PVRV->sharedMp");
+static pkMutex mutex("mount points of library clients", LockRank::mounted);
+static pkCondition changed;
 static std::list<LentPointer> all GUARDED_BY(mutex);
 
 static LentPointer add(const std::string& client, const DevClassPointer& devClass) REQUIRES(mutex)

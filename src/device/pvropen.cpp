@@ -22,7 +22,7 @@ static void tellMounted(const PvrTypeRow& type, const std::string& volume, const
 {
     using User = std::pair<std::uint32_t, std::uint32_t>; // session and process
     static constexpr std::size_t most = 10'000;
-    static pkMutex mutex("&PVRV->told");
+    static pkMutex mutex("told mounts");
     static std::map<std::string, User> lastUsers GUARDED_BY(mutex);
     const ThreadContext context = pkGetThreadContext();
     {
@@ -187,13 +187,13 @@ private:
     std::unique_ptr<PvrVolume> medium{}; // null: it lies down, or is lost
     std::string place{};                 // where it was laid down
     PvrRc lost = pvrOk;
-    mutable pkMutex mutex{"&volP->mutex"};
-    mutable pkCondition changed{"&volP->changed"};
+    mutable pkMutex mutex{"open volume"};
+    mutable pkCondition changed;
     bool isDown = false;
     bool worksWell = false; // what was done last
 };
 
-static pkMutex openMutex("&PVRV->open");
+static pkMutex openMutex("open volumes");
 static std::list<PvrOpenVolume*> allOpen GUARDED_BY(openMutex);
 
 PvrOpenVolume::PvrOpenVolume(PvrRequest wanted) : request(std::move(wanted))

@@ -163,7 +163,7 @@ static std::string fullName(const DevClass&, const std::string& name) { return s
 // Two names in one second would be the same.
 static std::int64_t nextSecond()
 {
-    static pkMutex mutex("&PVRV->volumeNames");
+    static pkMutex mutex("names of virtual volumes");
     static std::int64_t last GUARDED_BY(mutex);
     const Locked lock(mutex);
     while (clockSeconds() == last) pkDelayThread(50);

@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    pkMutex mutex{"&drmPrParms->mutex"};
+    pkMutex mutex{"recovery plan"};
     int stanzaCount GUARDED_BY(mutex) = 0;
     std::string stanza GUARDED_BY(mutex);
 };

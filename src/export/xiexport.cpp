@@ -164,7 +164,7 @@ public:
 
 private:
     pkMutex mutex{"&(parms->mutex)"};
-    pkCondition changed{"&(parms->begins)"};
+    pkCondition changed;
     std::optional<bool> opened GUARDED_BY(mutex);
 };
 } // namespace

@@ -18,8 +18,8 @@
 
 // ---- Turns ---------------------------------------------------------------------------------------------------------
 
-static pkMutex mutex{"&importTurns"};
-static pkCondition changed{"&importTurns->changed"};
+static pkMutex mutex{"turns of imports"};
+static pkCondition changed;
 static std::map<XiTurn::Place, std::deque<XiTurn*>> turns GUARDED_BY(mutex); // the first one has it
 
 void XiTurn::await(Place wanted, const XiParms& parms)

@@ -69,8 +69,8 @@ private:
 
     SESSDESC& sess;
     ThreadIndex thread = 0;
-    pkMutex mutex{"&(patience->mutex)"};
-    pkCondition changed{"&(patience->changed)"};
+    pkMutex mutex{"wait for another server"};
+    pkCondition changed;
     bool isOver GUARDED_BY(mutex) = false;
     std::optional<XiWake> wake{};
 };

@@ -181,7 +181,7 @@ private:
     Place place{}; // where it begins
     std::vector<FsKey> filespaces{};
 
-    pkMutex mutex{"&expRec->mutex"};
+    pkMutex mutex{"expiration"};
     std::size_t begun GUARDED_BY(mutex) = 0;
     std::set<std::size_t> open GUARDED_BY(mutex); // of those that have begun
     std::vector<ImForeignFs> foreign GUARDED_BY(mutex);

@@ -11,7 +11,7 @@
 
 // ---- Imports that run ----------------------------------------------------------------------------------------------
 
-static pkMutex mutex{"&importGroups"};
+static pkMutex mutex{"groups being imported"};
 static std::set<std::string> running GUARDED_BY(mutex); // their names
 
 static std::string newImport()

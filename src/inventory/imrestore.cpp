@@ -79,7 +79,7 @@ public:
     const bool isStored;         // false: there was no room for the row, and it cannot be taken up again
 
     mutable pkMutex mutex{"&(ctlP->mutex)", LockRank::restore};
-    pkCondition changed{"&ctlP->sinkWork"};
+    pkCondition changed;
     int sessions GUARDED_BY(mutex) = 0;
     bool isGivenUp GUARDED_BY(mutex) = false, isForgotten GUARDED_BY(mutex) = false;
     bool isIncomplete GUARDED_BY(mutex) = false;

@@ -10,11 +10,11 @@
 static std::atomic<bool> storageAgent;
 static std::atomic<unsigned> sessionsEnabled{noSessions};
 
-static pkMutex dateMutex("&ADMV->dateMutex"); // nothing else is taken under it
+static pkMutex dateMutex("start date"); // nothing else is taken under it
 static Date startDate GUARDED_BY(dateMutex);
 
-static pkMutex haltMutex("&ADMV->haltMutex", LockRank::availability);
-static pkCondition haltBegun("&ADMV->haltBegun");
+static pkMutex haltMutex("halt", LockRank::availability);
+static pkCondition haltBegun;
 static std::atomic<bool> halting; // changed under haltMutex
 
 bool isStorageAgent() { return storageAgent; }

@@ -29,7 +29,7 @@ private:
 };
 } // namespace
 
-pkMutex LatchWait::mutex("&LATCHV->mutex");
+pkMutex LatchWait::mutex("waits for latches");
 std::vector<const LatchWait*> LatchWait::all;
 
 LatchWait::LatchWait(const char* mode, SourceLine requester, SourceLine holder)

@@ -33,8 +33,8 @@ private:
     int count = 0; // of sharers; -1: held alone
     int waitingExclusive = 0;
     SourceLine holder{}; // the last one who got it
-    pkCondition exclusiveFree{"&latchP->xFree"};
-    pkCondition sharedFree{"&latchP->sFree"};
+    pkCondition exclusiveFree;
+    pkCondition sharedFree;
 };
 
 // Held by one thread; remembers by which line.
@@ -48,7 +48,7 @@ public:
 private:
     bool held = false;
     SourceLine holder{};
-    pkCondition notHeld{"&latchP->notHeld"};
+    pkCondition notHeld;
 };
 
 // Hold a latch for a scope, which may end with or without the mutex held.

@@ -32,7 +32,7 @@ int psWriteList(const std::string& path, std::string_view text, psListStart* isS
 
 // ---- Names of volumes -----------------------------------------------------------------------------------------------
 
-static pkMutex namesMutex{"&fmtvol->names"};
+static pkMutex namesMutex{"names in list files"};
 static std::set<std::string> names GUARDED_BY(namesMutex);
 
 psVolumeName::psVolumeName(const std::string& path) : name(fileResolve(path))

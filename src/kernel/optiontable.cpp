@@ -14,7 +14,7 @@ optionsBlock options;
 psOptBlock platformOptions;
 SecretOptions secretOptions;
 
-static pkMutex textMutex("&optionsBlock->textMutex", LockRank::options); // of all texts and lists
+static pkMutex textMutex("texts of options", LockRank::options); // of all texts and lists
 
 std::string TextOption::get() const
 {

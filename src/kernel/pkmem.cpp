@@ -55,7 +55,7 @@ struct alignas(16) BlockHeader {
 };
 
 struct alignas(64) BlockList {
-    pkMutex mutex{"&MEMV->listMutex", LockRank::memory};
+    pkMutex mutex{"memory blocks", LockRank::memory};
     BlockHeader* first GUARDED_BY(mutex) = nullptr;
 
     void add(BlockHeader* block) EXCLUDES(mutex);
@@ -147,7 +147,7 @@ struct FreePage {
 };
 
 struct alignas(64) PagePool {
-    pkMutex mutex{"&MEMV->poolMutex", LockRank::memory};
+    pkMutex mutex{"memory pages", LockRank::memory};
     FreePage* firstFree GUARDED_BY(mutex) = nullptr;
     std::byte* nextUncut GUARDED_BY(mutex) = nullptr; // the rest of the last chunk
     std::byte* endOfChunk GUARDED_BY(mutex) = nullptr;

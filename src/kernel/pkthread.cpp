@@ -40,8 +40,8 @@ struct Thread {
 using ThreadPointer = std::shared_ptr<Thread>;
 
 struct ThreadTable {
-    pkMutex mutex{"&THRV->mutex", LockRank::threads};
-    pkCondition threadEnded{"&THRV->threadEnded"};
+    pkMutex mutex{"threads", LockRank::threads};
+    pkCondition threadEnded;
     std::vector<ThreadPointer> threads GUARDED_BY(mutex){std::make_shared<Thread>("main")};
 
     void add(const ThreadPointer& thread) REQUIRES(mutex);
@@ -246,7 +246,7 @@ static std::string describe(const Thread& thread, bool full, const std::vector<M
     if (thread.process) text += ", process " + std::to_string(thread.process);
     if (thread.ended) text += ", has ended";
     for (const MutexInfo& mutex : mutexes)
-        if (mutex.holder && mutex.holder == thread.number) text += std::string(", holds ") + mutex.name;
+        if (mutex.holder && mutex.holder == thread.number) text += std::string(", holds mutex ") + mutex.name;
     return text;
 }
 

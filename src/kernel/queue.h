@@ -75,8 +75,8 @@ private:
     }
 
     const std::size_t capacity;
-    pkMutex mutex{"&queueP->mutex"};
-    pkCondition notEmpty{"&queueP->notEmpty"}, notFull{"&queueP->notFull"};
+    pkMutex mutex{"queue"};
+    pkCondition notEmpty, notFull;
     std::deque<T> elements GUARDED_BY(mutex);
     bool terminated GUARDED_BY(mutex) = false;
 };

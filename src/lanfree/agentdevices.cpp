@@ -87,7 +87,7 @@ static bool ask()
 DevClassPointer smFindAgentClass(std::uint32_t id)
 {
     static constexpr std::uint64_t validNs = 60'000'000'000;
-    static pkMutex mutex("&SMV->agentDevices");
+    static pkMutex mutex("question for devices");
     static std::uint64_t askAgainNs GUARDED_BY(mutex) = 0;
     const Locked lock(mutex); // who comes meanwhile has the same question
     if (clockMonotonicNs() >= askAgainNs || !pvrFindDevClass(id)) askAgainNs = ask() ? clockMonotonicNs() + validNs : 0;

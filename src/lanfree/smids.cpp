@@ -29,7 +29,7 @@ static int smIdVerbReq(IdKind kind, std::uint32_t count, std::vector<std::uint64
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-static pkMutex mutex{"&objectIds"};
+static pkMutex mutex{"object ids"};
 static XLatch latch;                                           // who holds it may take ids and get new ones
 static std::vector<std::uint64_t> objectIds GUARDED_BY(mutex); // the next one is the last
 

@@ -46,7 +46,7 @@ struct Known {
     std::uint64_t state = 0; // its number on the server
 };
 } // namespace
-static pkMutex mutex{"&policiesOfServer"};
+static pkMutex mutex{"policies of the server"};
 static std::unordered_map<std::uint32_t, Known> known GUARDED_BY(mutex); // by node
 static Known latest GUARDED_BY(mutex);                                   // of any node: most are in one domain
 

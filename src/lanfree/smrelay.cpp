@@ -374,7 +374,7 @@ bool SmDoLFPing()
 
 // ---- The session on the server -------------------------------------------------------------------------------------
 
-static pkMutex mutex{"&SMV->agentProxies"};
+static pkMutex mutex{"relayed sessions"};
 static std::map<std::uint32_t, Session> proxies GUARDED_BY(mutex); // by the number of the client's session
 
 // Whoever ends the client's session ends what it waits for on the server.

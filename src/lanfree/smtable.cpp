@@ -316,7 +316,7 @@ TbRc RemoteTable::read(TableOp way, tbRow& to)
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
 // How the server's tables look, as it has told before. With that a table can be used before its opening is answered.
-static pkMutex knownMutex{"&remoteTables"};
+static pkMutex knownMutex{"remote tables"};
 static std::map<std::string, tbHandle::Counts, std::less<>> knownTables GUARDED_BY(knownMutex);
 
 void smForgetTables()

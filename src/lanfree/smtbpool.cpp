@@ -15,11 +15,11 @@
 #include "session/smmonitor.h"
 #include "session/verbs/verbs.h"
 
-static pkMutex mutex{"&SMV->tbSessPool"};
+static pkMutex mutex{"table sessions"};
 static std::deque<ServerSession> idle GUARDED_BY(mutex);
 static int busy GUARDED_BY(mutex) = 0;
 static bool isClosed GUARDED_BY(mutex) = true;
-static pkCondition changed{"&SMV->poolChanged"}; // while it closes
+static pkCondition changed; // while it closes
 
 static constexpr std::uint64_t second = 1'000'000'000;
 

@@ -13,7 +13,7 @@ RemoteTxn* smRemoteTxn(const tmTxnDesc* txn) { return dynamic_cast<RemoteTxn*>(t
 RemoteTxn* smJoinRemoteTxn(tmTxnDesc* txn)
 {
     if (RemoteTxn* const joined = smRemoteTxn(txn)) return joined;
-    static pkMutex joining{"&remoteTxnJoining"}; // several threads may begin to work for a transaction at once
+    static pkMutex joining{"joining at the server"}; // several threads may begin to work for a transaction at once
     const Locked lock(joining);
     if (RemoteTxn* const joined = smRemoteTxn(txn)) return joined;
     auto record = std::make_unique<RemoteTxn>(txn);

@@ -180,19 +180,19 @@ struct LogGlobals : LogFigures {
     std::vector<logLsn> scans;                 // where open scans are
     std::array<PagePointer, 512> pagesRead;    // last, by their number modulo 512; only pages that never change again
     std::vector<std::uint64_t> groupsUnderway; // of pages that are being read together, by their number
-    pkCondition groupRead{"&LOGV->groupRead"};
+    pkCondition groupRead;
     struct ReadBack {
         std::uint64_t reached = 0, next = 0; // groups: where the reader is, and in front of which nothing was read yet
         std::vector<ThreadIndex> threads;
         bool ends = false;
-        pkCondition wanted{"&LOGV->readBackWanted"};
+        pkCondition wanted;
     };
     std::unique_ptr<ReadBack> readBack; // null: nobody reads so
     bool resizing = false;
     std::uint64_t pagesReserved = 0, pagesInUse = 0, maxPagesUsed = 0;
 
     // The writer thread writes full pages before a force needs them.
-    pkCondition work{"&LOGV->work"};
+    pkCondition work;
     ThreadIndex writer = -1;
 
     // Fullness.

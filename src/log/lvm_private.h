@@ -102,9 +102,9 @@ struct LvmGlobals {
     File keptPages;
     std::uint64_t keptBytes = 0;
     bool halting = false; // who reads or writes then waits on haltCond for the end of the process
-    pkCondition haltCond{"&LVMV->haltCond"};
+    pkCondition haltCond;
     int transfers = 0; // let through and not finished yet
-    pkCondition transfersDone{"&LVMV->transfersDone"};
+    pkCondition transfersDone;
     std::vector<std::unique_ptr<lvmDisk>> disks;              // by disk index; null: free
     std::vector<std::unique_ptr<lvmCopySet>> copySets;        // by copy index
     std::array<std::unique_ptr<lvmLogicalVolume>, 4> volumes; // by LvId

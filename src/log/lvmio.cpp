@@ -205,8 +205,8 @@ private:
     }
 
     ThreadIndex thread = -1;
-    pkMutex mutex{"&writerP->mutex"};
-    pkCondition wanted{"&writerP->wanted"}, done{"&writerP->done"};
+    pkMutex mutex{"writer of a copy"};
+    pkCondition wanted, done;
     Copy* written = nullptr;
     const Elements* elements = nullptr;
     bool ends = false;

@@ -45,7 +45,7 @@ private:
     }
     void gone(BfRc result) override { BfMigrationEnded(*this, result); }
 
-    pkMutex mutex{"&poolP->clusterMutex"};
+    pkMutex mutex{"clusters being migrated"};
     std::set<std::uint64_t> clusters GUARDED_BY(mutex); // see BfClusters::ofNode
 };
 } // namespace

@@ -29,8 +29,8 @@ struct Watch {                    // of a pool
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
-static pkMutex mutex("&DFV->watchMutex");
-static pkCondition wanted("&DFV->migCheckCond");
+static pkMutex mutex("pools watched for migration");
+static pkCondition wanted;
 static std::map<std::int32_t, Watch> watches GUARDED_BY(mutex); // by pool
 static bool mustLook GUARDED_BY(mutex), halts GUARDED_BY(mutex);
 static ThreadIndex thread = -1;

@@ -76,7 +76,7 @@ private:
     Message<> processName() const override { return preview == BackupPreview::none ? words.process : words.preview; }
     void ended(BfRc result) override;
 
-    pkMutex mutex{"&backupP->mutex"};
+    pkMutex mutex{"backup of a pool"};
     std::uint64_t missing GUARDED_BY(mutex) = UINT64_MAX;
 };
 

@@ -5,8 +5,8 @@
 #include "messages/output.h"
 #include "output/outmsg.h"
 
-static pkMutex mutex("&BFV->runsMutex");
-static pkCondition runEnded("&poolP->migrDone");
+static pkMutex mutex("runs over pools");
+static pkCondition runEnded;
 static std::map<std::pair<std::int32_t, std::int32_t>, std::shared_ptr<PoolRun>> runs GUARDED_BY(mutex); // by pools
 
 static std::map<std::int32_t, PoolActivity> lastMigrations GUARDED_BY(mutex); // by pool

@@ -68,8 +68,8 @@ private:
     const PlanMessages messages;
     outStreamDesc* const out;
 
-    mutable pkMutex mutex{"&cpyCtlP->planMutex"};
-    pkCondition changed{"&cpyCtlP->workAvail"};
+    mutable pkMutex mutex{"plan of a restore"};
+    pkCondition changed;
     bool isBeingMade GUARDED_BY(mutex) = false;
     std::atomic<bool> hasEnded{false};
     Content made GUARDED_BY(mutex){};

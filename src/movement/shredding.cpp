@@ -31,7 +31,7 @@ static BfRc runPass(BfSession& session, BfShredding& pass)
 // ---- By itself -----------------------------------------------------------------------------------------------------
 
 static pkMutex mutex("&BFV->shredMutex");
-static pkCondition wanted("&BFV->shredWakeup");
+static pkCondition wanted;
 static bool halts GUARDED_BY(mutex), mustLook GUARDED_BY(mutex);
 static ThreadIndex thread = -1;
 

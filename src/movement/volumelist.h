@@ -35,7 +35,7 @@ public:
     }
 
 private:
-    mutable pkMutex mutex{"&cpyCtlP->volumesMutex"};
+    mutable pkMutex mutex{"volumes to be worked on"};
     std::vector<VolumeJob> jobs GUARDED_BY(mutex);
 };
 

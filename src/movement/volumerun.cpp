@@ -93,7 +93,7 @@ private:
     void tellVolumeEnd(BfRc rc, bool isWhole) const;
 
     VolumeRun& shared;
-    pkMutex mutex{"&afMoveCtlP->mutex"};
+    pkMutex mutex{"volume being moved"};
     VolumeJob job; // others read it under the mutex
     std::atomic<bool> isOffsite{false};
     bool mayJoin = true; // volumes: there has been room for all that was on them

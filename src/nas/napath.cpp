@@ -330,7 +330,7 @@ NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to)
 
 // ---- Uses ----------------------------------------------------------------------------------------------------------
 
-static pkMutex usesMutex{"naPathUses"};
+static pkMutex usesMutex{"paths in use"};
 static std::set<std::string, std::less<>> uses GUARDED_BY(usesMutex); // by the names of the paths
 
 NaRc PathUse::take(const NaPath& wanted)

@@ -174,7 +174,7 @@ private:
     DatagramSocket datagrams;
     Socket listening;
     pkMutex mutex{"&rpcqP->q_mutex"};
-    pkCondition ended{"&rpcqP->q_condition"};
+    pkCondition ended;
     std::list<Connection> connections GUARDED_BY(mutex);
     unsigned threads GUARDED_BY(mutex) = 0;
     bool isHalting GUARDED_BY(mutex) = false;
@@ -327,7 +327,7 @@ void RpcService::show(outStreamDesc* out)
 
 // ---- All of them ---------------------------------------------------------------------------------------------------
 
-static pkMutex mutex{"&RPCV->mutex"};
+static pkMutex mutex{"RPC services"};
 static std::vector<std::shared_ptr<RpcService>> services GUARDED_BY(mutex);
 
 int rpcRegisterService(const RpcProgram& program, std::uint16_t port)

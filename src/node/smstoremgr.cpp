@@ -64,7 +64,7 @@ bool smAwaitsAgentOp(const Verb& insert)
 // ---- The agent at work ---------------------------------------------------------------------------------------------
 
 // Its next clients need not find out, too, that an agent gets to none of its volumes.
-static pkMutex restMutex{"&SMV->agentRests"};
+static pkMutex restMutex{"agents that rest"};
 static std::map<std::string, std::uint64_t> restsUntilNs GUARDED_BY(restMutex); // by the agents' names
 
 static void rest(const std::string& agent)

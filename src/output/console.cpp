@@ -26,7 +26,7 @@ static ThreadIndex writer;            // only the main thread starts and ends it
 static std::atomic<unsigned> missing; // messages that the terminal was too slow for
 
 struct ConsoleLog {
-    pkMutex mutex{"&CONV->logMutex"}; // nothing else is taken under it
+    pkMutex mutex{"console log"}; // nothing else is taken under it
     LogFile file GUARDED_BY(mutex);
     bool hasFailed GUARDED_BY(mutex) = false;
 

@@ -64,8 +64,8 @@ public:
     }
 
 private:
-    pkMutex mutex{"&OUTV->mutex", LockRank::console};
-    pkCondition changed{"&OUTV->changed"};
+    pkMutex mutex{"lines for the console", LockRank::console};
+    pkCondition changed;
     std::deque<Item> items GUARDED_BY(mutex);
     bool isOpen GUARDED_BY(mutex) = false;
     bool isBusy GUARDED_BY(mutex) = false; // the last item taken is still being handed on

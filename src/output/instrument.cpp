@@ -65,7 +65,7 @@ struct ThreadFigures {
 using FiguresPointer = std::shared_ptr<ThreadFigures>;
 
 struct Collection {
-    pkMutex mutex{"&INSTRV->mutex"};
+    pkMutex mutex{"instrumentation"};
     std::atomic<unsigned> run{0}; // which start the figures belong to
     std::vector<FiguresPointer> threads GUARDED_BY(mutex);
     std::size_t maxThreads GUARDED_BY(mutex) = 0;

@@ -62,8 +62,8 @@ private:
     void add(std::string_view record) REQUIRES(mutex);
     void addUnfinishedLine() REQUIRES(mutex);
 
-    pkMutex mutex{"&streamP->mutex", LockRank::stream};
-    pkCondition notEmpty{"&streamP->notEmpty"}, notFull{"&streamP->notFull"};
+    pkMutex mutex{"output stream", LockRank::stream};
+    pkCondition notEmpty, notFull;
     std::string bytes GUARDED_BY(mutex);
     std::size_t taken GUARDED_BY(mutex) = 0; // of the bytes, by the reader
     bool recordIsOpen GUARDED_BY(mutex) = false;
@@ -73,7 +73,7 @@ private:
 };
 
 struct StreamRegistry {
-    pkMutex mutex{"&OUTV->streamMutex", LockRank::streams};
+    pkMutex mutex{"output streams", LockRank::streams};
     std::vector<outStreamDesc*> streams GUARDED_BY(mutex);
 
     void remove(const outStreamDesc* stream)

@@ -18,8 +18,12 @@ enum class LockRank : unsigned char {
     log,       // the recovery log
     lvm,       // the volume manager
     storage,   // which volumes of storage pools are online
-    sessions,  // the table of sessions
-    session,   // who one session is
+    mounted,   // which volumes are in drives, here or for other servers
+    mountPoints,
+    libraries, // with their drives
+    deviceClasses,
+    sessions, // the table of sessions
+    session,  // who one session is
     availability,
     processes, // the process table
     options,

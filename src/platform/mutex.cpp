@@ -167,7 +167,7 @@ void pkMutex::noteReleased() { holder.store(0, std::memory_order_relaxed); }
 
 static constexpr std::uint64_t nsPerSecond = 1'000'000'000;
 
-pkCondition::pkCondition(const char* name) : itsName(name)
+pkCondition::pkCondition()
 {
     pthread_condattr_t attributes;
     pthread_condattr_init(&attributes);

@@ -11,7 +11,7 @@
 #include "platform/annotations.h"
 #include "platform/lockorder.h"
 
-// A mutex that knows its name (the text of its address expression, such as "&SMV->mutex"), its rank and its holder.
+// A mutex that knows its rank, its holder, and its name for the displays: what it guards.
 // A thread must not take a mutex that it already holds: it is ended as one that breaks the lock order.
 class CAPABILITY("mutex") pkMutex
 {
@@ -53,7 +53,7 @@ private:
 class pkCondition
 {
 public:
-    explicit pkCondition(const char* name);
+    pkCondition();
     ~pkCondition();
     pkCondition(const pkCondition&) = delete;
     pkCondition& operator=(const pkCondition&) = delete;
@@ -64,11 +64,9 @@ public:
     [[nodiscard]] bool waitUntil(pkMutex& mutex, std::uint64_t monotonicNs) REQUIRES(mutex); // for loops with one limit
     void signal();                                                                           // wakes one waiter
     void broadcast();                                                                        // wakes all of them
-    const char* name() const { return itsName; }
 
 private:
     pthread_cond_t handle;
-    const char* const itsName;
 };
 
 // Holds a mutex for a scope.

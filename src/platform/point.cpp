@@ -24,8 +24,8 @@ struct Point {
 
 struct PointTable {
     std::atomic<bool> isUsed{false};
-    pkMutex mutex{"&points->mutex"};
-    pkCondition changed{"&points->changed"};
+    pkMutex mutex{"points"};
+    pkCondition changed;
     std::map<std::string, Point, std::less<>> points GUARDED_BY(mutex);
 };
 

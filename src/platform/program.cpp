@@ -18,7 +18,7 @@ extern char** environ;
 
 // ---- Programs that have not ended when nobody needed them any more -------------------------------------------------
 
-static pkMutex mutex("endingPrograms");
+static pkMutex mutex("ending programs");
 static std::vector<int> ending GUARDED_BY(mutex);
 
 static bool hasEnded(int process) { return waitpid(process, nullptr, WNOHANG) != 0; }

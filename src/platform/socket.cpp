@@ -322,7 +322,7 @@ std::string socketOwnAddress(const Socket& connection) { return describe(connect
 // For the calling thread: one question, and a second for the answer.
 static void limitNameService()
 {
-    static pkMutex mutex{"&nameService"}; // the library has a lock of its own here that thread checkers don't see
+    static pkMutex mutex{"name service"}; // the library has a lock of its own here that thread checkers don't see
     const Locked locked(mutex);
     res_init();
     _res.retrans = 1;

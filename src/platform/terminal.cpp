@@ -23,7 +23,7 @@
 namespace
 {
 struct Terminal {
-    pkMutex mutex{"&TERV->mutex"};
+    pkMutex mutex{"terminal"};
     LineEditor editor GUARDED_BY(mutex);
     std::string prompt GUARDED_BY(mutex);
     bool isTyping GUARDED_BY(mutex) = false; // prompt and line stand in the cursor's row

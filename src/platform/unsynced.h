@@ -36,7 +36,7 @@ private:
     void append(UnsyncedRecord record, const std::string& file, std::string_view bytes) REQUIRES(mutex);
 
     const int journal;
-    pkMutex mutex{"&unsynced->mutex"};
+    pkMutex mutex{"unsynced files"};
     std::uint64_t number GUARDED_BY(mutex) = 0;                    // of the last record
     std::map<std::string, std::uint64_t> lastOf GUARDED_BY(mutex); // by file, for those that have something unsynced
 };

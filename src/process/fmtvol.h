@@ -72,7 +72,7 @@ public:
     void show(std::shared_ptr<psVolumeFormat> next);
 
 private:
-    pkMutex mutex{"&spcGrowth->mutex"};
+    pkMutex mutex{"volumes being formatted"};
     std::vector<std::shared_ptr<psVolumeFormat>> files GUARDED_BY(mutex);
 };
 

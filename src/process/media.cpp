@@ -21,7 +21,7 @@ struct Waited {
 };
 } // namespace
 
-static pkMutex mutex("&PKV->media");
+static pkMutex mutex("waits for media");
 static std::list<Media> all GUARDED_BY(mutex);
 static std::map<User, Waited> waited GUARDED_BY(mutex);
 

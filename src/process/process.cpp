@@ -45,8 +45,8 @@ using ProcessPointer = std::shared_ptr<Process>;
 } // namespace
 
 struct ProcessTable {
-    pkMutex mutex{"&PROCV->mutex", LockRank::processes};
-    pkCondition processEnded{"&PROCV->processEnded"};
+    pkMutex mutex{"processes", LockRank::processes};
+    pkCondition processEnded;
     std::vector<ProcessPointer> processes GUARDED_BY(mutex); // by number
     ProcessNumber lastNumber GUARDED_BY(mutex) = 0;
 

@@ -32,8 +32,8 @@
 #include "session/session.h"
 #include "session/smruncommand.h"
 
-static pkMutex mutex("csManager");
-static pkCondition changes("csManager");
+static pkMutex mutex("schedule manager");
+static pkCondition changes;
 static bool isActive GUARDED_BY(mutex), halts GUARDED_BY(mutex);
 static std::uint64_t changeCount GUARDED_BY(mutex);     // of what the manager and the prompter look at
 static int threads GUARDED_BY(mutex);                   // the manager and those that it has begun

@@ -37,7 +37,7 @@ AdmAnswer csRegisterNodeAddress(const PromptAddress& address)
 
 // ---- Calls ---------------------------------------------------------------------------------------------------------
 
-static pkMutex mutex("csPrompter");
+static pkMutex mutex("prompted nodes");
 static std::set<std::uint32_t> called GUARDED_BY(mutex); // nodes, until their calls end
 static std::set<std::uint32_t> failed GUARDED_BY(mutex); // the last call of which reached nobody
 

@@ -10,7 +10,7 @@
 #include "schedule/csplan.h"
 #include "session/smplaces.h"
 
-static pkMutex mutex("csSettings");
+static pkMutex mutex("scheduler settings");
 static SchedulerSettings current GUARDED_BY(mutex);
 
 SchedulerSettings csGetSettings()

@@ -139,7 +139,7 @@ private:
         return --sessionCounts[sess.id] == 0;
     }
 
-    static inline pkMutex mutex{"&SMV->staSessions"};
+    static inline pkMutex mutex{"sessions of agents"};
     static inline std::map<std::string, int> sessionCounts GUARDED_BY(mutex); // by agent; 0: it was here before
     SESSDESC& sess;
 };

@@ -122,8 +122,8 @@ private:
     bool rest(std::uint64_t nanoseconds); // false: the server halts
 
     pkMutex sendMutex{"&infoP->snmpmutex"}; // while messages are sent that belong together
-    pkMutex mutex{"&infoP->mutex"};
-    pkCondition changed{"&infoP->changed"};
+    pkMutex mutex{"SNMP connection"};
+    pkCondition changed;
     bool isHalting GUARDED_BY(mutex) = false, hasEnded GUARDED_BY(mutex) = false;
     std::shared_ptr<Socket> socket GUARDED_BY(mutex); // null: there is no connection
     std::atomic<std::uint32_t> index{0};
@@ -324,7 +324,7 @@ void SnmpInfo::sendEvent(const Event& event)
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
-static pkMutex mutex{"&SnmpInfo"};
+static pkMutex mutex{"SNMP subagent"};
 static std::shared_ptr<SnmpInfo> subagent GUARDED_BY(mutex); // null: none is wanted
 
 static std::shared_ptr<SnmpInfo> current()

@@ -33,9 +33,9 @@ struct StaTxnEntry {
 };
 using Entry = std::shared_ptr<StaTxnEntry>;
 
-static pkMutex mutex{"&SMV->staTxns"};
+static pkMutex mutex{"transactions of agents"};
 static std::unordered_map<std::uint64_t, Entry> entries GUARDED_BY(mutex);
-static pkCondition changed{"&SMV->staTxnsChanged"};
+static pkCondition changed;
 
 // ---- Use -----------------------------------------------------------------------------------------------------------
 

@@ -10,7 +10,7 @@
 static constexpr std::uint64_t period = 30 * 60 * 1'000'000'000ull;
 static constexpr std::size_t mostSamples = 50, longestBar = 30;
 
-static pkMutex mutex("&memoryTrend");
+static pkMutex mutex("memory trend");
 static std::deque<std::size_t> samples GUARDED_BY(mutex); // megabytes, the newest in front
 static std::uint64_t nextNs GUARDED_BY(mutex) = 0;
 

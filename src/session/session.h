@@ -100,7 +100,7 @@ struct SESSDESC {
     PeerAddress peer;
 
     // Who it is. The session's thread writes, with the mutex held, and reads without it; others read with the mutex.
-    mutable pkMutex mutex{"&sessP->mutex", LockRank::session};
+    mutable pkMutex mutex{"session", LockRank::session};
     SessionKind kind = SessionKind::none;
     ClientType clientType = ClientType::none;
     std::string id; // node, administrator or server, in upper case

@@ -18,7 +18,7 @@ struct smGlobals {
     std::uint32_t nextSessNum GUARDED_BY(mutex) = 0; // the last one given
     int clientSessCount GUARDED_BY(mutex) = 0;       // node sessions, which MAXSESSIONS limits
     bool isHalting GUARDED_BY(mutex) = false;
-    pkCondition changed{"&SMV->changed"}; // a session began or ended
+    pkCondition changed; // a session began or ended
 
     std::atomic<std::uint64_t> configGeneration{0};
 };

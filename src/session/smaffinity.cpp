@@ -32,7 +32,7 @@ struct AffinityCluster {
 
 struct AffinityTable {
     pkMutex mutex{"&SMV->affinityListMutex"};
-    pkCondition workersDone{"&affP->workersDone"};
+    pkCondition workersDone;
     std::map<std::uint16_t, AffinityCluster> clusters GUARDED_BY(mutex);
     std::uint16_t lastId GUARDED_BY(mutex) = 0;
 

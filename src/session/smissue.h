@@ -15,7 +15,7 @@ public:
 
 private:
     pkMutex mutex{"&srvDescP->mutex"};
-    pkCondition changed{"&srvDescP->thrdWait"};
+    pkCondition changed;
     bool isTaken GUARDED_BY(mutex) = false;
 };
 

@@ -59,7 +59,7 @@ private:
 };
 } // namespace
 
-static pkMutex mutex{"&strangers->mutex"};
+static pkMutex mutex{"strangers"};
 static int strangers GUARDED_BY(mutex) = 0;                   // of all crowds: who has no place of his own
 static std::map<std::string, Crowd> crowds GUARDED_BY(mutex); // by network
 static std::map<ThreadIndex, std::string> addresses GUARDED_BY(mutex);

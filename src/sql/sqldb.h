@@ -100,7 +100,7 @@ private:
     bool declareSyscat();
 
     std::vector<SqlEnumDesc> enums; // fixed after creation
-    pkMutex mutex{"&sqlDb->mutex"};
+    pkMutex mutex{"SQL tables"};
     std::vector<std::shared_ptr<const SqlTableDesc>> tables GUARDED_BY(mutex); // by schema, then by name
 };
 

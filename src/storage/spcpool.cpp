@@ -31,7 +31,7 @@ struct Watch {              // of one pool
 };
 struct PoolTriggers {
     pkMutex mutex{"&spcStgP->mutex"};
-    pkCondition triggerCond{"&spcStgP->triggerCond"};
+    pkCondition triggerCond;
     std::map<std::string, SpcPoolTrigger> triggers GUARDED_BY(mutex); // by pool, as the next two
     std::map<std::string, Watch> watches GUARDED_BY(mutex);
     std::set<std::string> due GUARDED_BY(mutex); // for a look
@@ -197,7 +197,7 @@ private:
     psVolumeGrowth& growth;
     const std::string& pool;
     const NewVolumes& plan;
-    pkMutex mutex{"&spcGrowth->makers"};
+    pkMutex mutex{"growth of a pool"};
     std::uint64_t begun GUARDED_BY(mutex) = 0, running GUARDED_BY(mutex) = 0;
     std::uint64_t made GUARDED_BY(mutex) = 0, failures GUARDED_BY(mutex) = 0;
     bool isCancelled GUARDED_BY(mutex) = false;

@@ -10,13 +10,13 @@
 struct SsHelper { // one of them
     SsBackground* owner = nullptr;
     bool isOver = false;
-    pkCondition called{"&SSV->helperCalled"};
+    pkCondition called;
 
     void rest(); // now it can be called
     SsBackground* next();
 };
 
-static pkMutex helpersMutex("&SSV->helpersMutex");
+static pkMutex helpersMutex("resting helpers");
 static std::vector<SsHelper*> resting GUARDED_BY(helpersMutex);
 
 void SsHelper::rest()

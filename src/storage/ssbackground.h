@@ -36,8 +36,8 @@ private:
     std::uint64_t begun = 0;                         // of the owner's thread, as the next one
     bool hasHelper = false;                          // else none has been needed
 
-    pkMutex mutex{"&backgroundP->mutex"};
-    pkCondition changed{"&backgroundP->changed"};
+    pkMutex mutex{"background work"};
+    pkCondition changed;
     std::deque<Work> waiting GUARDED_BY(mutex); // the first one is being done
     std::uint64_t done GUARDED_BY(mutex) = 0;
     std::map<std::uint64_t, int> answers GUARDED_BY(mutex); // other than 0

@@ -341,7 +341,7 @@ SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
     return checkChain(txn, request.pool);
 }
 
-static pkMutex formerNamesMutex("&SSV->formerNamesMutex");
+static pkMutex formerNamesMutex("former names of pools");
 static std::map<std::string, std::int32_t, std::less<>> formerNames GUARDED_BY(formerNamesMutex);
 
 // Whoever looks for the pool meanwhile finds it, be it by the old name or by the new one.

@@ -141,7 +141,7 @@ SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes)
 
 // ---- Leases --------------------------------------------------------------------------------------------------------
 
-static pkMutex leaseMutex("&SSV->leaseMutex");
+static pkMutex leaseMutex("leased volumes");
 struct Leased {
     VolumeWork work;
     std::uint32_t times = 0;

@@ -67,7 +67,7 @@ struct Answer {
 using Answers = std::map<const Source*, Answer>;
 } // namespace
 
-static pkMutex mutex{"&HTV->morning"};
+static pkMutex mutex{"morning page"};
 static std::shared_ptr<const Answers> kept GUARDED_BY(mutex);
 static std::uint64_t keptUntilNs GUARDED_BY(mutex) = 0;
 
@@ -78,7 +78,7 @@ struct Directory {
     std::uint64_t usedPct = 0;
 };
 } // namespace
-static pkCondition looked{"&HTV->looked"};
+static pkCondition looked;
 static std::map<std::string, Directory> directories GUARDED_BY(mutex);
 
 namespace

@@ -2,8 +2,10 @@
 // nor mixes up anything when one of both is away.
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "bitfile/bf.h"
+#include "device/mms/share/sharelibrary.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/log.h"
@@ -90,6 +92,21 @@ TEST_F(SharedLibrary, IsUsedLikeAnOwnOne)
     run("audit library robot");
     EXPECT_TRUE(server.says(MMS_AUDIT_COMPLETED));
     EXPECT_NE(manager.owners().find("VOL000=BRANCH"), std::string::npos);
+}
+
+// The end of a mount point asks the manager, so that it must not come while others are kept from theirs.
+TEST_F(SharedLibrary, GivesMountPointsBackWhileOthersLookForTheirs)
+{
+    definePool();
+    std::atomic<bool> isOver{false};
+    std::vector<std::thread> others(4);
+    for (std::thread& other : others)
+        other = std::thread([&isOver] {
+            while (!isOver) (void)shareMountPoints("OTHER");
+        });
+    for (std::uint64_t id = 1; id <= 20; id++) EXPECT_EQ(store(id, 1000), bfOk);
+    isOver = true;
+    for (std::thread& other : others) other.join();
 }
 
 TEST_F(SharedLibrary, OutlivesItsManager)

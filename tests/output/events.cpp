@@ -75,7 +75,7 @@ class SlowWriter : public EventWriter
 public:
     struct Log {
         pkMutex mutex{"&log.mutex"};
-        pkCondition changed{"&log.changed"};
+        pkCondition changed;
         std::vector<std::string> texts GUARDED_BY(mutex);
         bool isStuck GUARDED_BY(mutex) = true;
     };

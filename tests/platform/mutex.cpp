@@ -32,7 +32,7 @@ TEST_F(MutexTest, ThreadsTakeTurns)
 {
     static constexpr int players = 8, rounds = 200;
     pkMutex mutex("&mutex");
-    pkCondition turnChanged("&turnChanged");
+    pkCondition turnChanged;
     int turn = 0;
     std::vector<pthread_t> threads(players);
     for (int player = 0; player < players; player++) {
@@ -53,7 +53,7 @@ TEST_F(MutexTest, ThreadsTakeTurns)
 TEST_F(MutexTest, TimedWaitEndsAndHoldsTheMutexAgain)
 {
     pkMutex mutex("&mutex");
-    pkCondition condition("&condition");
+    pkCondition condition;
     const Locked lock(mutex);
     EXPECT_FALSE(condition.waitFor(mutex, 5));
     EXPECT_TRUE(mutex.heldByMe());
@@ -92,7 +92,7 @@ TEST_F(MutexTest, OnlyMutexesOfHigherRankAreTaken)
 {
     pkMutex low("&low", LockRank::options), high("&high", LockRank::console), peer("&peer", LockRank::console);
     pkMutex unranked("&unranked");
-    pkCondition condition("&condition");
+    pkCondition condition;
     const Locked first(low);
     const Locked second(high);
     const std::string order = ": against the lock order.";

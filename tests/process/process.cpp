@@ -24,7 +24,7 @@ struct WaitingStatus : procStatus {
         return false;
     }
     pkMutex mutex{"&status->mutex"};
-    pkCondition changed{"&status->changed"};
+    pkCondition changed;
 };
 
 bool waitsInStatus(procStatus& status) { return static_cast<WaitingStatus&>(status).wait(); }

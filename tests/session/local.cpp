@@ -44,7 +44,7 @@ static bool receivePiece(smConnection& connection, Bytes& data)
 
 // The server's sessions: each sends back what it gets.
 static pkMutex mutex{"&testSessions"};
-static pkCondition changed{"&testSessions->changed"};
+static pkCondition changed;
 static std::vector<Connection> running GUARDED_BY(mutex);
 static Bytes lastPiece GUARDED_BY(mutex);
 

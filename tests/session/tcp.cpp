@@ -48,7 +48,7 @@ static bool receivePiece(smConnection& connection, Bytes& data)
 
 // The sessions of a test's ports: each sends back what it gets.
 static pkMutex mutex{"&testSessions"};
-static pkCondition changed{"&testSessions->changed"};
+static pkCondition changed;
 static std::vector<std::weak_ptr<smConnection>> running GUARDED_BY(mutex);
 
 static int runEcho(const Connection& connection)

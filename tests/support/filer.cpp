@@ -147,7 +147,7 @@ private:
     std::vector<std::byte> block;
     std::size_t size = 0;
     pkMutex mutex{"&mover->mutex"};
-    pkCondition changed{"&mover->changed"};
+    pkCondition changed;
     State state GUARDED_BY(mutex) = idle;
 };
 

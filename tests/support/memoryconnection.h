@@ -28,7 +28,7 @@ class MemoryConnection : public smConnection
         explicit Wire(std::size_t limit) : limit(limit) {}
         const std::size_t limit;
         pkMutex mutex{"&memoryConnection->mutex"};
-        pkCondition changed{"&memoryConnection->changed"};
+        pkCondition changed;
         Pipe pipes[2];
         int waiting = 0; // ends that wait for the other one
         bool isClosed[2] = {};

@@ -77,7 +77,7 @@ private:
     OutStream stream;
     std::thread listener;
     pkMutex mutex{"&testServer->mutex"};
-    pkCondition changed{"&testServer->changed"};
+    pkCondition changed;
     std::vector<ToldMessage> told GUARDED_BY(mutex);
     unsigned marksWritten GUARDED_BY(mutex) = 0, marksHeard GUARDED_BY(mutex) = 0;
 };

@@ -104,7 +104,7 @@ private:
     static const AsSdOutput* current GUARDED_BY(mutex);
     static ProcessNumber process GUARDED_BY(mutex);
 };
-pkMutex Writing::mutex("&ADMV->backupStream");
+pkMutex Writing::mutex("database backup's output");
 const AsSdOutput* Writing::current = nullptr;
 ProcessNumber Writing::process = 0;
 } // namespace

@@ -32,7 +32,7 @@ static AdmRc flush(admCmdDesc& cmd)
 
 using Hold = std::unique_ptr<DbHold>;
 
-static pkMutex mutex("&holders");
+static pkMutex mutex("holds of the database");
 // By session; 0 is the server's console. Empty: somebody else has let the work go on, which the session does not know.
 static std::map<std::uint32_t, Hold> holders GUARDED_BY(mutex);
 

@@ -29,7 +29,7 @@ std::string ssMakeDevConfig()
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-static pkMutex writing{"&devConfig->writing"};
+static pkMutex writing{"device configuration files"};
 
 static bool write(const std::string& path, const std::string& text) REQUIRES(writing)
 {

@@ -21,8 +21,8 @@
 static OutStream stream; // these two are the main thread's; the log's own thread lives in between
 static ThreadIndex thread = -1;
 
-static pkMutex mutex("&activityLog->mutex");
-static pkCondition halts("&activityLog->halts");
+static pkMutex mutex("activity log");
+static pkCondition halts;
 static bool isHalting GUARDED_BY(mutex) = false;
 
 namespace

@@ -80,7 +80,7 @@ void admAddLogEntries(const StreamRecord& record, std::vector<LogEntry>& entries
 // ---- Their number and size -----------------------------------------------------------------------------------------
 
 static constexpr const char* sizeKey = "ACTLOGSIZEKEY"; // among the rows of the server itself
-static pkMutex sizeMutex("&activityLogSize->mutex");
+static pkMutex sizeMutex("size of the activity log");
 static ActivityLogSize shownSize GUARDED_BY(sizeMutex);
 
 ActivityLogSize admGetActivityLogSize()

@@ -115,7 +115,7 @@ using Rules = std::vector<KnownRule>;
 using RulesPointer = std::shared_ptr<const Rules>; // replaced as a whole
 } // namespace
 
-static pkMutex mutex("&eventRules->mutex");
+static pkMutex mutex("event rules");
 static RulesPointer serverRules GUARDED_BY(mutex) = std::make_shared<Rules>();
 static RulesPointer clientRules GUARDED_BY(mutex) = std::make_shared<Rules>();
 

@@ -45,7 +45,7 @@ public:
     }
 
 private:
-    pkMutex mutex{"&imRepair->node"};
+    pkMutex mutex{"node being repaired"};
     std::string node GUARDED_BY(mutex);
 };
 

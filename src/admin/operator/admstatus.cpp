@@ -32,7 +32,7 @@ Message<> admSessionsAllowed()
 
 static AdmRc changeSessions(admCmdDesc& cmd, bool enable)
 {
-    static pkMutex mutex("&sessionsEnabled->mutex"); // two commands at once change different kinds
+    static pkMutex mutex("which sessions are enabled"); // two commands at once change different kinds
     unsigned kinds = clientSessions;
     if (const AdmRc rc = admOperands(cmd, 0,
                                      {aWord<unsigned>(kinds, {{"CLIENT", 1, clientSessions},

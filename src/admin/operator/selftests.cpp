@@ -63,7 +63,7 @@ static AdmRc testConditions(admCmdDesc& cmd)
     static constexpr int sleepers = 8;
     if (const AdmRc rc = admOperands(cmd, 0, {[](std::string_view) { return true; }})) return rc;
     pkMutex mutex("&diagMutex");
-    pkCondition changed("&diagCnd");
+    pkCondition changed;
     int asleep = 0;
     bool isMorning = false;
     std::vector<ThreadIndex> threads(sleepers, -1);

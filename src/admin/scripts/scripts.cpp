@@ -55,7 +55,7 @@ AdmAnswer admRenameAuthor(tmTxnDesc* txn, const std::string& name, const std::st
 
 // ---- Running -------------------------------------------------------------------------------------------------------
 
-static pkMutex runningMutex("&ADMV->runningScripts");
+static pkMutex runningMutex("running scripts");
 static std::multiset<std::string> running GUARDED_BY(runningMutex); // a script can run several times at once
 
 RunningScript::RunningScript(const std::string& name) : name(name)

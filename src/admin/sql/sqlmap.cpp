@@ -157,7 +157,7 @@ static std::unique_ptr<SqlCursor> openMapped(const std::shared_ptr<const MappedT
 
 // ---- The commands --------------------------------------------------------------------------------------------------
 
-static pkMutex mutex("&sqlMap->mutex");
+static pkMutex mutex("mapped SQL tables");
 static std::map<std::string, std::string> mappedNames GUARDED_BY(mutex); // by the name that SELECT knows
 
 void sqlForgetMappedTables()

@@ -90,7 +90,7 @@ AdmRc admDemandCommandFile(const admCmdDesc& cmd)
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-static pkMutex mutex("&ORMV->commandFiles");
+static pkMutex mutex("command files being written");
 static std::set<std::string> beingWritten GUARDED_BY(mutex);
 
 AdmCommandFile::~AdmCommandFile()

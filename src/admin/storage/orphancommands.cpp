@@ -78,7 +78,7 @@ static AdmRc repairOrphans(admCmdDesc& cmd)
                                                              {"RESET", 5, Action::reset},
                                                              {"END", 3, Action::end}})}))
         return rc;
-    static pkMutex mutex("&repairOrphans->mutex"); // one at a time
+    static pkMutex mutex("repair of orphans"); // one at a time
     const Locked lock(mutex);
     if (action == Action::end) return end(cmd);
     if (procIsRunning(processName)) {

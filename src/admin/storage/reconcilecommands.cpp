@@ -66,7 +66,7 @@ private:
     std::vector<std::string> beingMade{}; // volumes of streams then
     unsigned processed = 0, bad = 0, fixed = 0;
 
-    pkMutex mutex{"&ctlP->mutex"};
+    pkMutex mutex{"volume being reconciled"};
     std::shared_ptr<VolumeReconciliation> there GUARDED_BY(mutex);
     std::string server GUARDED_BY(mutex), className GUARDED_BY(mutex), volume GUARDED_BY(mutex);
     VolumeReconciliation* remotes = nullptr; // the same, for the process itself

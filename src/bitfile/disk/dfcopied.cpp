@@ -7,7 +7,7 @@
 
 using Pools = std::pair<std::int32_t, std::int32_t>; // a pool and a copy pool
 
-static pkMutex mutex("&BFV->copied");
+static pkMutex mutex("copied disk files");
 static std::map<Pools, std::uint64_t> allCopied GUARDED_BY(mutex); // up to this one, which may have none
 static std::set<DfBackup*> running GUARDED_BY(mutex);
 static std::set<const DfNewcomers*> uncommitted GUARDED_BY(mutex);

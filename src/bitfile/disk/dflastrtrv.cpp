@@ -11,8 +11,8 @@
 static constexpr std::uint32_t thisServer = 0;
 
 using Retrieved = std::pair<std::uint64_t, std::int32_t>; // a bitfile, and the pool of its copy
-static pkMutex mutex("&BFV->lastRtrvMutex");
-static pkCondition wanted("&BFV->lastRtrvCond");
+static pkMutex mutex("last retrievals");
+static pkCondition wanted;
 static std::set<Retrieved> queue GUARDED_BY(mutex);
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex thread = -1;

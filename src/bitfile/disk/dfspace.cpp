@@ -13,7 +13,7 @@ static constexpr std::uint32_t thisServer = 0;
 
 // ---- What can migrate ----------------------------------------------------------------------------------------------
 
-static pkMutex mutex("&DFV->mutex");
+static pkMutex mutex("migratable space");
 static std::map<std::int32_t, std::uint64_t> migratable GUARDED_BY(mutex); // bytes, by pool
 static std::atomic<BfPoolWatch> poolWatch = nullptr;
 

@@ -138,7 +138,7 @@ static constexpr Action actions[] = {{"acs_audit_acs", "ACS_AUDIT", 0, 1800, 100
 
 static constexpr AcsSequence ofCancels = 65000;     // what is answered to them, nobody waits for
 static pkMutex mutex("&ResponseListP->resp_mutex"); // taken last
-static pkCondition arrived("&ResponseListP->resp_cond");
+static pkCondition arrived;
 static std::map<AcsSequence, Pending> all GUARDED_BY(mutex);
 
 namespace

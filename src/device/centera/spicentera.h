@@ -37,8 +37,8 @@ public:
     void end(); // its call has returned
 
 private:
-    pkMutex mutex{"&centeraInfoP->mutex"};
-    pkCondition changed{"&centeraInfoP->changed"};
+    pkMutex mutex{"Centera transfer"};
+    pkCondition changed;
     std::span<std::byte> buffer GUARDED_BY(mutex);
     std::size_t moved GUARDED_BY(mutex) = 0;
     bool isGiven GUARDED_BY(mutex) = false, isLeft GUARDED_BY(mutex) = false, isEnded GUARDED_BY(mutex) = false;

@@ -11,8 +11,8 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-pkMutex mmsMutex("&MMSV->mutex");
-pkCondition mmsChanged("&MMSV->freeDriveCond");
+pkMutex mmsMutex("&MMSV->mutex", LockRank::libraries);
+pkCondition mmsChanged;
 std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots;
 
 // ---- Library types -------------------------------------------------------------------------------------------------

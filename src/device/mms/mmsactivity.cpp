@@ -33,8 +33,8 @@ struct State { // of a library
 };
 } // namespace
 
-static pkMutex mutex("&cfgP->mutex");
-static pkCondition changed("&waitP->readyCond");
+static pkMutex mutex("work in libraries");
+static pkCondition changed;
 static std::map<std::string, State> states GUARDED_BY(mutex);
 
 static bool goTogether(MmsWork wanted, MmsWork other)

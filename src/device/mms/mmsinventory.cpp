@@ -16,7 +16,7 @@
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
 using Key = std::pair<std::string, std::string>; // library and volume
-static pkMutex mutex("&MMSV->activities");
+static pkMutex mutex("volumes of the device configuration");
 static std::map<Key, LibVolume> fromConfig GUARDED_BY(mutex);
 
 static MmsRc answerOf(SourceLine place, int tbRc, Message<Here, Int, Text> message)

@@ -36,8 +36,8 @@ struct Mounted {
 using MountedPointer = std::shared_ptr<Mounted>;
 } // namespace
 
-static pkMutex mutex("&MMSV->mounted");
-static pkCondition changed("&MMSV->idleMp");
+static pkMutex mutex("mounted volumes", LockRank::mounted);
+static pkCondition changed;
 static std::list<MountedPointer> mounted GUARDED_BY(mutex);
 static std::uint64_t mounts GUARDED_BY(mutex); // since the start
 static std::list<std::function<void()>> later GUARDED_BY(mutex);

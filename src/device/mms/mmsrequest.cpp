@@ -14,8 +14,8 @@
 
 static constexpr std::uint64_t minuteNs = 60'000'000'000;
 
-static pkMutex mutex("&MMSV->opReqMutex");
-static pkCondition answered("&MMSV->opReqAnswered");
+static pkMutex mutex("requests to operators");
+static pkCondition answered;
 static std::list<OpRequest*> requests GUARDED_BY(mutex); // in the order in which they began
 
 // ---- What they say -------------------------------------------------------------------------------------------------

@@ -13,7 +13,7 @@
 class LoadedDisk final : public LoadedMedium<OpticalDrive>
 {
 public:
-    explicit LoadedDisk(std::string device) : LoadedMedium(std::move(device), "&loadedDisk->mutex") {}
+    explicit LoadedDisk(std::string device) : LoadedMedium(std::move(device), "loaded disk") {}
     static ByDevice<LoadedDisk>& all();
 
     // What is in the drive now: its label is read when it may be another disk, or another side, than before.

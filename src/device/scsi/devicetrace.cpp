@@ -15,7 +15,7 @@ struct Line {
 };
 } // namespace
 
-static pkMutex mutex("&PVRV->deviceTrace");
+static pkMutex mutex("device trace");
 static std::map<std::string, unsigned, std::less<>> targets GUARDED_BY(mutex);
 static std::deque<Line> lines GUARDED_BY(mutex);
 static std::size_t bytes GUARDED_BY(mutex) = 0;

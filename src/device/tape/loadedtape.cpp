@@ -224,7 +224,7 @@ int LoadedTape::moveToWrite(std::uint32_t block, std::uint32_t volume)
 
 void LoadedTape::guard()
 {
-    static pkMutex toldMutex("&PVRV->unguarded");
+    static pkMutex toldMutex("unguarded drives");
     static std::set<std::string> told GUARDED_BY(toldMutex);
     const bool isWanted = options.tapePositionCheck == tapeCheckBoth || options.tapePositionCheck == tapeCheckDrive;
     if (!drive || isGuarded || !isWanted || !drive->info().guardsData || itsMedium.isWorm) return;

@@ -19,7 +19,7 @@
 class LoadedTape final : public LoadedMedium<TapeDrive>
 {
 public:
-    explicit LoadedTape(std::string device) : LoadedMedium(std::move(device), "&loadedTape->mutex") {}
+    explicit LoadedTape(std::string device) : LoadedMedium(std::move(device), "loaded tape") {}
     static ByDevice<LoadedTape>& all();
 
     // What is in the drive now: its labels are read when it may be another tape than before. pvrNoVolume: nothing;

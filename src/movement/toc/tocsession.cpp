@@ -19,7 +19,7 @@ static std::vector<TocSessionPointer> sessions GUARDED_BY(tocMutex); // the newe
 static std::uint32_t lastHandle GUARDED_BY(tocMutex) = 0;
 static unsigned loading GUARDED_BY(tocMutex) = 0; // threads
 static bool halts GUARDED_BY(tocMutex) = false;
-static pkCondition hasLoaded("&TOCV->hasLoaded");
+static pkCondition hasLoaded;
 
 // ---- The list ------------------------------------------------------------------------------------------------------
 

@@ -11,8 +11,8 @@
 #include "output/outmsg.h"
 #include "platform/mutex.h"
 
-static pkMutex mutex("&BFV->remoteMutex");
-static pkCondition oneEnded("&BFV->remoteEnded");
+static pkMutex mutex("work of file servers");
+static pkCondition oneEnded;
 static std::vector<NasProcessPointer> active GUARDED_BY(mutex);
 
 struct Ended {

@@ -75,7 +75,7 @@ struct KnownRights {
     std::uint64_t untilNs = 0;
 };
 } // namespace
-static pkMutex mutex{"&NFSV->exports"};
+static pkMutex mutex{"NFS clients' rights"};
 static std::map<std::string, KnownRights> known GUARDED_BY(mutex); // by client, for a moment
 
 static void forgetRights()

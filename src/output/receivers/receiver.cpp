@@ -66,8 +66,8 @@ struct ReceiverThreads {
     [[nodiscard]] bool add(const std::shared_ptr<ReceiverThread>& thread);
     void remove(int receiver);
 
-    pkMutex mutex{"&EVENTLOGV->threadMutex", LockRank::events};
-    pkCondition ended{"&EVENTLOGV->threadEnded"}; // or shall end
+    pkMutex mutex{"threads of event receivers", LockRank::events};
+    pkCondition ended; // or shall end
     std::shared_ptr<ReceiverThread> threads[receiverCount] GUARDED_BY(mutex);
     std::string targets[receiverCount] GUARDED_BY(mutex); // what the options say
 };

@@ -80,7 +80,7 @@ static void warnOfEnd(const std::string& database, int daysLeft)
 static SslKeyringSource keyringSource;
 void sslSetKeyringSource(SslKeyringSource source) { keyringSource = source; }
 
-static pkMutex mutex{"&sslKeys"};
+static pkMutex mutex{"TLS keys"};
 namespace
 {
 struct Keys { // in use

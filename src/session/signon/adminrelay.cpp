@@ -19,7 +19,7 @@
 
 // ---- Sessions that stay --------------------------------------------------------------------------------------------
 
-static pkMutex mutex{"&SMV->adminRelays"};
+static pkMutex mutex{"relayed administrators"};
 static std::map<std::uint32_t, std::shared_ptr<SmServSess>> relays GUARDED_BY(mutex); // by the session here
 
 std::shared_ptr<SmServSess> smSessionAtServer(std::uint32_t client)

@@ -21,8 +21,8 @@ struct Guesser {
 };
 } // namespace
 using Times = std::map<Guesser, std::uint64_t>;
-static pkMutex mutex{"&guesses->mutex"};
-static pkCondition changed{"&guesses->changed"};
+static pkMutex mutex{"guesses of passwords"};
+static pkCondition changed;
 static Times signOns GUARDED_BY(mutex); // the last right ones
 static Times debts GUARDED_BY(mutex);   // when they are paid, or were: that tells who has tried last
 

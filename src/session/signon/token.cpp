@@ -18,7 +18,7 @@ static constexpr Date firstDate{100, 1, 1, 0, 0, 0}; // times are seconds from h
 static constexpr std::size_t timeSize = 4, sizeBesideName = 7;
 
 // Whoever shows a token that this server has made or taken guesses nothing: he waits behind nobody. Kept by checksums.
-static pkMutex mutex{"&tokens->mutex"};
+static pkMutex mutex{"used tokens"};
 static std::set<Sha256> seen GUARDED_BY(mutex);
 
 static Sha256 markOf(std::string_view token)

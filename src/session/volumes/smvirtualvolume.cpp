@@ -39,7 +39,7 @@ struct Written {
 };
 } // namespace
 
-static pkMutex mutex("&SMV->virtualVolumes");
+static pkMutex mutex("virtual volumes");
 static std::map<std::string, Written> written GUARDED_BY(mutex); // by server and name there
 
 static std::string keyOf(const VirtualVolumeName& name) { return name.server + ":" + name.prefix + "/" + name.name; }
@@ -432,7 +432,7 @@ struct Deletion {
 
 static std::vector<Deletion> deletions GUARDED_BY(mutex);
 static bool isDeleting GUARDED_BY(mutex);
-static pkCondition deleted("&SMV->volumesDeleted");
+static pkCondition deleted;
 
 // One that cannot be deleted now waits at the end of the list.
 static int deleteVolumes()

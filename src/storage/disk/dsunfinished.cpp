@@ -27,7 +27,7 @@ static const Table<NotedRegion> notedRegions{"DS.InFlight.Segments",
                                               &NotedRegion::region, &NotedRegion::start, &NotedRegion::blocks, nullptr,
                                               nullptr, nullptr}};
 
-static pkMutex mutex("&DSV->unfinishedMutex");
+static pkMutex mutex("unfinished disk regions");
 static std::map<DsRegion, Use> uses GUARDED_BY(mutex);
 
 // Who notes a region and who forgets it wait for each other.

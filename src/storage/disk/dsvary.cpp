@@ -4,9 +4,9 @@
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
-pkMutex dsMutex("&DSV->mutex", LockRank::storage);
+pkMutex dsMutex("disk volumes", LockRank::storage);
 std::map<std::uint32_t, DsVolumePointer> dsOnline;
-pkCondition dsReleased("&DSV->released");
+pkCondition dsReleased;
 static bool halts GUARDED_BY(dsMutex);
 
 DsVolumePointer dsFind(std::uint32_t volume)

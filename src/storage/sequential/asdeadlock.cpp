@@ -18,8 +18,8 @@ struct Circle {
 private:
     SsRc takeFirst(tmTxnDesc* txn, std::uint32_t volume);
 
-    pkMutex mutex{"&circleP->mutex"};
-    pkCondition changed{"&circleP->changed"};
+    pkMutex mutex{"circle of waiting users"};
+    pkCondition changed;
     std::size_t ready GUARDED_BY(mutex) = 0;
     bool isBroken GUARDED_BY(mutex) = false; // somebody else uses one of the volumes
 };

@@ -10,7 +10,7 @@
 #include "process/process.h"
 #include "storage/sequential/as_private.h"
 
-static pkMutex mutex("&ASV->usesMutex");
+static pkMutex mutex("sequential volumes in use");
 static std::list<AsUse> uses GUARDED_BY(mutex);
 static std::list<AsUse> forgotten GUARDED_BY(mutex);   // taken off the list before their user was done
 static std::vector<AsErrors> errors GUARDED_BY(mutex); // in the order of their first one

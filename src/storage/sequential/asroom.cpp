@@ -9,7 +9,7 @@ static constexpr std::uint32_t pauseMs = 50; // in which those who are taking a 
 
 // ---- Room that is kept free ----------------------------------------------------------------------------------------
 
-static pkMutex mutex("&ASV->claimsMutex");
+static pkMutex mutex("claimed room");
 struct Claim {
     std::int32_t pool = 0;
     std::uint64_t bytes = 0;

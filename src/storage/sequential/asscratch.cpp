@@ -12,12 +12,12 @@
 #include "storage/sequential/assdstream.h"
 #include "storage/ssmedia.h"
 
-static pkMutex mutex("&ASV->mutex", LockRank::storage);
-static pkCondition wanted("&ASV->wanted");
+static pkMutex mutex("scratch volumes", LockRank::storage);
+static pkCondition wanted;
 static std::map<std::int32_t, std::uint32_t> scratchCounts GUARDED_BY(mutex); // by pool
 static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);      // volumes; since when
 static std::map<std::string, std::uint64_t> emptyUntilNs GUARDED_BY(mutex);   // libraries
-static pkCondition checked("&ASV->checked");
+static pkCondition checked;
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex thread = -1;
 static constexpr std::uint32_t againMs = 20;

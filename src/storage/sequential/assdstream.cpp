@@ -25,7 +25,7 @@ struct Stream {
 };
 } // namespace
 
-static pkMutex mutex("&ASV->streams");
+static pkMutex mutex("streams being written");
 static std::map<const AsSdOutput*, Stream> beingWritten GUARDED_BY(mutex);
 
 std::vector<std::string> asListSdVolumes()

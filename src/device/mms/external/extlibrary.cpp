@@ -40,7 +40,7 @@ struct Mounted {
 } // namespace
 
 using Key = std::pair<std::string, std::string>; // library and volume
-static pkMutex mutex("&extMounted");
+static pkMutex mutex("volumes in external libraries");
 static std::map<Key, Mounted> mounted GUARDED_BY(mutex);
 
 static void keep(const Key& key, std::unique_ptr<ExtManager> manager)

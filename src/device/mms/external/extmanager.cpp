@@ -129,7 +129,7 @@ static MmsRc findProgram(const std::string& library, std::string& path)
 }
 
 static pkMutex mutex("&MMSV->extInitMutex");
-static pkCondition hasStarted("&MMSV->extInitCond");
+static pkCondition hasStarted;
 static bool isStarting GUARDED_BY(mutex);
 
 namespace

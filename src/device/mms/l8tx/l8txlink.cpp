@@ -30,7 +30,7 @@ struct SharedPath { // by all who ask the manager of the library just now
 };
 } // namespace
 
-static pkMutex mutex("&libP->controlPoints"); // nobody waits while he has it
+static pkMutex mutex("control points"); // nobody waits while he has it
 static std::map<std::string, SharedPath> sharedPaths GUARDED_BY(mutex);
 
 bool L8txPath::take(std::string& device)

@@ -10,8 +10,8 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 
-static pkMutex mutex("&MMSV->autochangers");
-static pkCondition changed("&libP->freeAutoCond");
+static pkMutex mutex("autochangers");
+static pkCondition changed;
 static std::set<std::string> changersInUse GUARDED_BY(mutex); // by their libraries
 static std::set<std::pair<std::string, std::uint16_t>> slotsToFill GUARDED_BY(mutex);
 

@@ -17,8 +17,8 @@ struct Activity {
 };
 } // namespace
 
-static pkMutex mutex("&MMSV->shareConfig");
-static pkCondition changed("&MMSV->auditCond");
+static pkMutex mutex("audits of shared libraries");
+static pkCondition changed;
 static std::map<std::string, Activity> activities GUARDED_BY(mutex); // by library
 
 ShareMounting::ShareMounting(const std::string& library) : library(library)

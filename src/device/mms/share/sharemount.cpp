@@ -16,7 +16,8 @@
 #include "platform/clock.h"
 #include "platform/scsidevices.h"
 
-pkMutex shareMutex("&MMSV->shared");
+// No mount point ends with it held: its end asks the manager.
+pkMutex shareMutex("volumes in shared drives", LockRank::mounted);
 std::map<ShareVolumeKey, ShareVolume> shareVolumes;
 static std::vector<std::weak_ptr<ShareMountPoint>> mountPoints GUARDED_BY(shareMutex);
 static std::set<ShareVolumeKey> unreleased GUARDED_BY(shareMutex); // the manager was away when they were given up
@@ -26,11 +27,12 @@ static std::set<ShareVolumeKey> unreleased GUARDED_BY(shareMutex); // the manage
 std::vector<ShareMountPointer> shareMountPoints(const std::string& library)
 {
     std::vector<ShareMountPointer> all;
-    const Locked lock(shareMutex);
-    std::erase_if(mountPoints, [](const auto& one) { return one.expired(); });
-    for (const auto& one : mountPoints)
-        if (ShareMountPointer mountPoint = one.lock(); mountPoint && mountPoint->library.name == library)
-            all.push_back(std::move(mountPoint));
+    {
+        const Locked lock(shareMutex);
+        std::erase_if(mountPoints, [](const auto& one) { return one.expired(); });
+        for (const auto& one : mountPoints) all.push_back(one.lock());
+    }
+    std::erase_if(all, [&library](const ShareMountPointer& one) { return !one || one->library.name != library; });
     return all;
 }
 

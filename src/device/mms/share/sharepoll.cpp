@@ -14,8 +14,8 @@ struct ShareState {
 };
 } // namespace
 
-static pkMutex mutex("&MMSV->initShr");
-static pkCondition changed("&MMSV->initShrCond");
+static pkMutex mutex("agreement with library managers", LockRank::mounted);
+static pkCondition changed;
 static std::map<std::string, ShareState> states GUARDED_BY(mutex); // by library
 static std::uint64_t nextPollNs GUARDED_BY(mutex) = 0;
 static bool halts GUARDED_BY(mutex) = true;

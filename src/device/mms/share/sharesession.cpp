@@ -7,7 +7,7 @@
 #include "output/outmsg.h"
 #include "process/process.h"
 
-static pkMutex mutex("&MMSV->managers");
+static pkMutex mutex("sessions with library managers");
 static std::multimap<std::string, ServerSession> idle GUARDED_BY(mutex); // by the manager's name
 
 // ---- Taking and giving back ----------------------------------------------------------------------------------------
