@@ -210,7 +210,7 @@ BfRc BfPlaces::find(tmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id,
 {
     static constexpr int mostLooks = 5;
     int rc;
-    for (Row row : rows.scan(txn, rc, 0U, id)) {
+    for (Row row : rows.scan(txn, rc, id)) {
         BfRc found = bfOk;
         for (int looks = 1; !found; looks++) {
             std::optional<BfCopy> copy = copyOf(row);

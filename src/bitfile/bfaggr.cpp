@@ -5,7 +5,7 @@ static BfRc readPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedF
 {
     int rc;
     places.clear();
-    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, std::uint32_t{0}, id)) places.push_back(place);
+    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, id)) places.push_back(place);
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
 
@@ -13,7 +13,7 @@ BfRc bfFindPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>&
 {
     const BfRc rc = readPlaces(txn, id, places);
     if (places.empty())
-        places.push_back({0, id, id, 0, 0});
+        places.push_back({id, id, 0, 0});
     else
         places.erase(std::remove_if(places.begin(), places.end(), [](const auto& place) { return place.length == 0; }),
                      places.end());
@@ -49,14 +49,14 @@ BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode, std::v
         bfUnlockId(txn, BfLock::file, id);
     }
     if (rc || !places.empty()) return rc;
-    places.push_back({0, id, id, 0, 0});
+    places.push_back({id, id, 0, 0});
     return bfNotFound;
 }
 
 BfRc BfCheckAlone(tmTxnDesc* txn, std::uint64_t id)
 {
     AggregateMember other;
-    const int rc = aggregateMembers.first(txn, other, std::uint32_t{0}, id);
+    const int rc = aggregateMembers.first(txn, other, id);
     if (rc == tbOk) return bfNotFound;
     return rc == tbNotFound ? bfOk : bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
 }
@@ -65,7 +65,7 @@ BfRc bfReadAggregate(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFil
 {
     int rc;
     files.clear();
-    for (const AggregateMember& row : aggregateMembers.scan(txn, rc, std::uint32_t{0}, id)) {
+    for (const AggregateMember& row : aggregateMembers.scan(txn, rc, id)) {
         AggregatedFile& file = files.emplace_back();
         file.file = row.file;
         file.aggregate = id;
@@ -79,7 +79,7 @@ BfRc bfRecordAggregate(tmTxnDesc* txn, const Aggregate& row, const std::vector<A
 {
     for (const AggregatedFile& file : files) {
         if (const BfRc rc = bfInsert(txn, aggregatedFiles, file)) return rc;
-        if (const BfRc rc = bfInsert(txn, aggregateMembers, {0, row.id, file.file})) return rc;
+        if (const BfRc rc = bfInsert(txn, aggregateMembers, {row.id, file.file})) return rc;
     }
     return bfInsert(txn, aggregates, row);
 }
@@ -88,7 +88,7 @@ BfRc bfForgetAggregate(tmTxnDesc* txn, const Aggregate& row, const std::vector<A
 {
     for (const AggregatedFile& file : files) {
         if (const BfRc rc = bfRemove(txn, aggregatedFiles, file)) return rc;
-        if (const BfRc rc = bfRemove(txn, aggregateMembers, {0, row.id, file.file})) return rc;
+        if (const BfRc rc = bfRemove(txn, aggregateMembers, {row.id, file.file})) return rc;
     }
     return bfRemove(txn, aggregates, row);
 }
@@ -100,7 +100,7 @@ double bfDeadPart(const Aggregate& row)
 
 static BfRc shrink(BfTxn& part, std::uint64_t id, const BfUsage& deleted)
 {
-    Aggregate row{0, id};
+    Aggregate row{id};
     if (const BfRc rc = bfFetch(part.txn, aggregates, row)) return rc;
     if (deleted.logicalBytes > row.logicalSize || deleted.files >= row.files) {
         outDiagf(HERE, "Aggregate %llu has %u files with %llu bytes, but %llu with %llu are to be deleted.",

@@ -12,10 +12,10 @@ static BfRc findPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedF
 {
     std::vector<std::uint64_t> files;
     const BfRc found = bfResolveSuperBitfile(txn, id, files);
-    if (found == bfNotFound) places = {{0, id, id}};
+    if (found == bfNotFound) places = {{id, id}};
     if (found) return found == bfNotFound ? bfOk : found;
     for (const std::uint64_t file : files) {
-        AggregatedFile place{0, file, id};
+        AggregatedFile place{file, id};
         const BfRc rc = bfFetch(txn, aggregatedFiles, place);
         if (rc && rc != bfNotFound) return rc;
         if (!rc && place.length) places.push_back(place); // else it was deleted

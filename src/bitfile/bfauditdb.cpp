@@ -71,7 +71,7 @@ void AggregateAudit::sort()
 void AggregateAudit::readPlaces(const std::vector<AggregateMember>& members)
 {
     for (const AggregateMember& member : members) {
-        AggregatedFile place{0, member.file, id};
+        AggregatedFile place{member.file, id};
         if (tables.find(aggregatedFiles, place))
             places.push_back(place);
         else
@@ -96,7 +96,7 @@ bool AggregateAudit::isElsewhere(std::uint64_t file)
     BfCopy alone;
     if (!owners.has(file, copy.cluster.node, copy.cluster.group)) return true;
     if (file != id && findCopy(file, alone)) return true;
-    const Places all = tables.all(aggregatedFiles, std::uint32_t{0}, file);
+    const Places all = tables.all(aggregatedFiles, file);
     return std::any_of(all.begin(), all.end(), [this](const AggregatedFile& place) { return place.aggregate != id; });
 }
 
@@ -113,7 +113,7 @@ bool AggregateAudit::exchange(const AggregatedFile& stranger)
     if (!isBad()) return false;
     AggregatedFile right = stranger;
     if (isMemberWrong) {
-        tables.replace(aggregateMembers, member, {0, id, stranger.file});
+        tables.replace(aggregateMembers, member, {id, stranger.file});
     } else {
         right.file = member.file;
         tables.replace(aggregatedFiles, stranger, right);
@@ -130,7 +130,7 @@ bool AggregateAudit::admit(const Places& strangers)
         if (hasAttributes && places.size() + lost.size() >= attributes.files) {
             if (isExtra()) tables.remove(aggregatedFiles, stranger);
         } else if (isBad()) {
-            tables.insert(aggregateMembers, {0, id, stranger.file});
+            tables.insert(aggregateMembers, {id, stranger.file});
             places.push_back(stranger);
         }
     }
@@ -167,11 +167,11 @@ bool AggregateAudit::isWhole() const
 // A place in an aggregate that does not exist, which can only mean this one.
 bool AggregateAudit::adopt(std::uint64_t file)
 {
-    for (const AggregatedFile& place : tables.all(aggregatedFiles, std::uint32_t{0}, file)) {
+    for (const AggregatedFile& place : tables.all(aggregatedFiles, file)) {
         BfCopy other;
         if (place.aggregate == id || findCopy(place.aggregate, other)) continue;
         if (place.offset + place.length > copy.stored.bytes || !isBad()) continue;
-        const AggregatedFile right{0, file, id, place.offset, place.length};
+        const AggregatedFile right{file, id, place.offset, place.length};
         tables.replace(aggregatedFiles, place, right);
         places.push_back(right);
         sort();
@@ -182,7 +182,7 @@ bool AggregateAudit::adopt(std::uint64_t file)
 
 void AggregateAudit::restorePlace()
 {
-    AggregatedFile place{0, lost.empty() ? 0 : lost.front().file, id};
+    AggregatedFile place{lost.empty() ? 0 : lost.front().file, id};
     if (lost.size() == 1 && isWhole() && findGap(places, copy.stored.bytes, place)) {
         if (!isBad()) return;
         tables.insert(aggregatedFiles, place);
@@ -192,7 +192,7 @@ void AggregateAudit::restorePlace()
     }
     for (const AggregateMember& member : lost) {
         if (adopt(member.file)) continue;
-        place = {0, member.file, id, 0, 0}; // as of one that the aggregate has no longer: it can be deleted, not read
+        place = {member.file, id, 0, 0}; // as of one that the aggregate has no longer: it can be deleted, not read
         bfAuditTellLost(tables, member.file, copy.cluster.pool);
         if (!isBad()) continue;
         tables.insert(aggregatedFiles, place);
@@ -208,7 +208,7 @@ void AggregateAudit::removeUnknown()
     const auto isUnknown = [this](const AggregatedFile& place) {
         if (owners.has(place.file, copy.cluster.node, copy.cluster.group) || !isExtra()) return false;
         tables.remove(aggregatedFiles, place);
-        tables.remove(aggregateMembers, {0, id, place.file});
+        tables.remove(aggregateMembers, {id, place.file});
         return true;
     };
     places.erase(std::remove_if(places.begin(), places.end(), isUnknown), places.end());
@@ -218,7 +218,7 @@ void AggregateAudit::remove()
 {
     for (const AggregatedFile& place : places) {
         tables.remove(aggregatedFiles, place);
-        tables.remove(aggregateMembers, {0, id, place.file});
+        tables.remove(aggregateMembers, {id, place.file});
     }
     for (const AggregateMember& member : lost) tables.remove(aggregateMembers, member);
     if (hasAttributes) tables.remove(aggregates, attributes);
@@ -264,7 +264,7 @@ bool AggregateAudit::checkPlaces()
 
 void AggregateAudit::checkAttributes()
 {
-    Aggregate right{0, id, copy.stored.bytes};
+    Aggregate right{id, copy.stored.bytes};
     for (const AggregatedFile& place : places) {
         right.logicalSize += place.length;
         right.files++;
@@ -276,7 +276,7 @@ void AggregateAudit::checkAttributes()
 
 void AggregateAudit::run(const std::vector<AggregateMember>& members, const Places& strangers)
 {
-    attributes = {0, id};
+    attributes = {id};
     hasAttributes = tables.find(aggregates, attributes);
     readPlaces(members);
     const bool isStored = findCopy(id, copy);
@@ -305,7 +305,7 @@ void bfAuditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& 
 {
     std::map<std::uint64_t, Places> strangers; // by aggregate
     tables.each(aggregatedFiles, [&](const AggregatedFile& place) {
-        AggregateMember member{place.server, place.aggregate, place.file};
+        AggregateMember member{place.aggregate, place.file};
         if (!tables.find(aggregateMembers, member)) strangers[place.aggregate].push_back(place);
     });
     std::vector<AggregateMember> members;
@@ -323,7 +323,7 @@ void bfAuditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& 
     while (!strangers.empty() && !tables.hasFailed()) check(strangers.begin()->first);
     tables.each(aggregates, [&](const Aggregate& row) {
         AggregateMember member;
-        if (!tables.findFirst(aggregateMembers, member, row.server, row.id) &&
+        if (!tables.findFirst(aggregateMembers, member, row.id) &&
             control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
             tables.remove(aggregates, row);
     });
@@ -334,7 +334,7 @@ void bfAuditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& 
 template <typename Row>
 static void removeCopies(AuditTables& tables, FileAudit<Row>& files, const Table<Row>& table, std::uint64_t id)
 {
-    for (const Row& row : tables.all(table, std::uint32_t{0}, id)) files.removeRows(row);
+    for (const Row& row : tables.all(table, id)) files.removeRows(row);
 }
 
 int bfAudit(AuditControl& control)
@@ -377,7 +377,7 @@ int bfAudit(AuditControl& control)
     const auto forget = [&](std::uint32_t volume, std::uint32_t start, std::uint32_t offset) {
         VolumeContent row{volume, start, offset};
         if (!places.find(diskContents, row)) return;
-        places.remove(diskFileSegments, {row.pool, row.server, row.id, row.number});
+        places.remove(diskFileSegments, {row.pool, row.id, row.number});
         places.remove(diskContents, row);
     };
     const int rc = ssAuditSpace(control, isOwned, forget);

@@ -2,19 +2,17 @@
 // be made from the others.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfquery.h"
+#include "bitfile/bfshred.h"
 #include "messages/bitfile.h"
-
-static constexpr std::uint32_t thisServer = 0;
 
 static bool isSame(const VolumeContent& row, const BitfileSegment& segment)
 {
-    return row.server == segment.server && row.pool == segment.pool && row.id == segment.id &&
-           row.number == segment.number;
+    return row.pool == segment.pool && row.id == segment.id && row.number == segment.number;
 }
 
 static VolumeContent placeOf(const BitfileSegment& segment)
 {
-    return {segment.volume, segment.start, segment.offset, segment.pool, segment.server, segment.id, segment.number};
+    return {segment.volume, segment.start, segment.offset, segment.pool, segment.id, segment.number};
 }
 
 static SsStored storedOf(SsFormat format, const std::vector<BitfileSegment>& segments)
@@ -42,15 +40,15 @@ template <typename Row> void FileAudit<Row>::removeSegment(const BitfileSegment&
 
 static void removeCandidate(AuditTables& tables, const DiskBitfile& row)
 {
-    tables.remove(migrationBitfiles, {row.pool, row.server, row.node, row.group, row.id});
+    tables.remove(migrationBitfiles, {row.pool, row.node, row.group, row.id});
 }
 static void removeCandidate(AuditTables&, const SequentialBitfile&) {}
 
 template <typename Row> void FileAudit<Row>::removeRows(const Row& row)
 {
     removeCandidate(tables, row);
-    for (const BitfileSegment& segment : tables.all(in.segments, row.pool, row.server, row.id)) removeSegment(segment);
-    tables.remove(in.damaged, {row.server, row.id, row.pool});
+    for (const BitfileSegment& segment : tables.all(in.segments, row.pool, row.id)) removeSegment(segment);
+    tables.remove(in.damaged, {row.id, row.pool});
     tables.remove(in.files, row);
 }
 
@@ -104,42 +102,48 @@ static void setDate(SequentialBitfile& row) { row.created = LocalDate(); }
 
 // ---- Rows of other servers -----------------------------------------------------------------------------------------
 
-// There are none. The number is wrong, or the row is one too many.
-template <typename Row> static void checkServer(AuditControl& control, AuditTables& tables, const Table<Row>& table)
+// There are none. The number is wrong, or the row is one too many. Fields do not show it.
+static int correctServer(tmTxnDesc* txn, const TableBase& table, tbRow& row, std::size_t column)
 {
-    tables.each(table, [&](const Row& row) {
-        if (row.server == thisServer || !control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX)) return;
-        Row right = row, own = row;
-        right.server = own.server = thisServer;
-        tables.remove(table, row);
-        if (!tables.find(table, own)) tables.insert(table, right);
-    });
+    tbHandle* handle;
+    if (const TbRc rc = tbShare(txn, table.name, handle)) return rc;
+    if (const TbRc rc = tbDelete(*handle, std::span(row.columns).first(handle->counts().keyColumns))) return rc;
+    row.columns[column] = std::uint32_t{0};
+    const TbRc rc = tbInsert(*handle, row);
+    return rc == tbExists ? tbOk : rc;
+}
+
+static void checkServer(AuditControl& control, AuditTables& tables, const TableBase& table, std::size_t column)
+{
+    tbScan scan;
+    tbRow row;
+    if (tables.hasFailed()) return;
+    TbRc rc = scan.open(tables.txn(), table.name);
+    if (!rc) rc = tbSearchBounds(*scan.get(), {});
+    while (!rc && !(rc = tbFetchNext(*scan.get(), row)))
+        if (row[column].number() && control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
+            tables.write([&](tmTxnDesc* txn) { return correctServer(txn, table, row, column); });
+    if (rc != tbNotFound) tables.fail(rc);
 }
 
 void bfAuditServers(AuditControl& control, AuditTables& tables)
 {
-    checkServer(control, tables, aggregatedFiles);
-    checkServer(control, tables, aggregateMembers);
-    checkServer(control, tables, aggregates);
-    checkServer(control, tables, diskBitfiles);
-    checkServer(control, tables, diskFileSegments);
-    checkServer(control, tables, diskClusters);
-    checkServer(control, tables, migrationCandidates);
-    checkServer(control, tables, migrationBitfiles);
-    checkServer(control, tables, cachedBitfiles);
-    checkServer(control, tables, damagedDiskCopies);
-    checkServer(control, tables, sequentialBitfiles);
-    checkServer(control, tables, sequentialFileSegments);
-    checkServer(control, tables, sequentialClusters);
-    checkServer(control, tables, volumeClusters);
-    checkServer(control, tables, damagedSequentialCopies);
+    static constexpr std::pair<const TableBase*, std::size_t> servers[] = {
+        {&aggregatedFiles, 0},        {&aggregateMembers, 0},       {&aggregates, 0},
+        {&diskBitfiles, 0},           {&diskFileSegments, 1},       {&diskContents, 4},
+        {&diskClusters, 1},           {&migrationCandidates, 2},    {&migrationBitfiles, 1},
+        {&cachedBitfiles, 2},         {&damagedDiskCopies, 0},      {&shredList, 0},
+        {&sequentialBitfiles, 0},     {&sequentialFileSegments, 1}, {&sequentialContents, 4},
+        {&partialContents, 4},        {&sequentialClusters, 1},     {&volumeClusters, 1},
+        {&damagedSequentialCopies, 0}};
+    for (const auto& [table, column] : servers) checkServer(control, tables, *table, column);
 }
 
 // ---- What is lost and can be made again ----------------------------------------------------------------------------
 
 template <typename Row> bool FileAudit<Row>::isExpected(std::int32_t pool, std::uint64_t id, std::uint32_t number)
 {
-    Row file{thisServer, id, pool};
+    Row file{id, pool};
     return tables.find(in.files, file) && number < file.segments;
 }
 
@@ -161,10 +165,10 @@ template <typename Row> void FileAudit<Row>::checkSegmentRow(const BitfileSegmen
     if (!isFound) {
         if (!ssFindSegment(tables, segment.volume, segment.start, segment.offset, known)) return;
     } else {
-        BitfileSegment other{place.pool, thisServer, place.id, place.number};
+        BitfileSegment other{place.pool, place.id, place.number};
         if (!isExpected(segment.pool, segment.id, segment.number)) return;
         const bool isOthers = isExpected(place.pool, place.id, place.number);
-        if (place.server == thisServer && isOthers && !(tables.find(in.segments, other) && isThere(other))) return;
+        if (isOthers && !(tables.find(in.segments, other) && isThere(other))) return;
     }
     if (control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) tables.replace(in.contents, placeOf(segment));
 }
@@ -172,10 +176,10 @@ template <typename Row> void FileAudit<Row>::checkSegmentRow(const BitfileSegmen
 template <typename Row> void FileAudit<Row>::checkPlace(const VolumeContent& row)
 {
     SsKnownSegment known;
-    Row file{row.server, row.id, row.pool};
+    Row file{row.id, row.pool};
     PoolName pool{row.pool};
     std::uint32_t node = 0, group = 0;
-    BitfileSegment segment{row.pool, row.server, row.id, row.number};
+    BitfileSegment segment{row.pool, row.id, row.number};
     const bool hasRow = tables.find(in.segments, segment);
     if (hasRow &&
         std::tie(row.volume, row.start, row.offset) == std::tie(segment.volume, segment.start, segment.offset))
@@ -188,8 +192,7 @@ template <typename Row> void FileAudit<Row>::checkPlace(const VolumeContent& row
     if (!isStored || !isLost) {
         if (control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX)) tables.remove(in.contents, row);
     } else if (control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) {
-        tables.replace(in.segments,
-                       {row.pool, row.server, row.id, row.number, row.volume, row.start, row.offset, known.size});
+        tables.replace(in.segments, {row.pool, row.id, row.number, row.volume, row.start, row.offset, known.size});
     }
 }
 
@@ -197,7 +200,7 @@ template <typename Row> void FileAudit<Row>::restoreFile(const std::vector<Bitfi
 {
     if (segments.empty() || tables.hasFailed()) return;
     const BitfileSegment& first = segments.front();
-    Row row{first.server, first.id, first.pool};
+    Row row{first.id, first.pool};
     if (tables.find(in.files, row)) return;
     if (!owners.findCluster(row.id, row.node, row.group)) {
         if (control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
@@ -238,7 +241,7 @@ template <typename Row> void FileAudit<Row>::restore()
 
 template <typename Row> void FileAudit<Row>::tellObjects(const Row& row)
 {
-    const std::vector<AggregateMember> members = tables.all(aggregateMembers, row.server, row.id);
+    const std::vector<AggregateMember> members = tables.all(aggregateMembers, row.id);
     for (const AggregateMember& member : members) bfAuditTellLost(tables, member.file, row.pool);
     if (members.empty()) bfAuditTellLost(tables, row.id, row.pool);
 }
@@ -246,7 +249,7 @@ template <typename Row> void FileAudit<Row>::tellObjects(const Row& row)
 // Whoever reads takes another copy first. What can be read of it all the same AUDIT VOLUME finds out.
 template <typename Row> void FileAudit<Row>::mark(const File& file)
 {
-    DamagedCopy damage{file.row.server, file.row.id, file.row.pool};
+    DamagedCopy damage{file.row.id, file.row.pool};
     if (tables.find(in.damaged, damage)) return;
     tellObjects(file.row);
     VolumeName volume{file.segments.empty() ? 0 : file.segments.front().volume};
@@ -331,19 +334,18 @@ template <typename Row> bool FileAudit<Row>::isNeeded(const File& file)
 {
     const Row& row = file.row;
     AggregateMember member;
-    Aggregate aggregate{row.server, row.id};
-    if (!tables.findFirst(aggregateMembers, member, row.server, row.id) && !tables.find(aggregates, aggregate) &&
+    Aggregate aggregate{row.id};
+    if (!tables.findFirst(aggregateMembers, member, row.id) && !tables.find(aggregates, aggregate) &&
         !owners.has(row.id, row.node, row.group))
         return false;
     if (!file.segments.empty()) return true;
-    const std::size_t copies =
-        tables.all(diskBitfiles, row.server, row.id).size() + tables.all(sequentialBitfiles, row.server, row.id).size();
+    const std::size_t copies = tables.all(diskBitfiles, row.id).size() + tables.all(sequentialBitfiles, row.id).size();
     return copies < 2; // else it lies in another pool
 }
 
 template <typename Row> void FileAudit<Row>::checkFile(const Row& row)
 {
-    File file{row, tables.all(in.segments, row.pool, row.server, row.id)};
+    File file{row, tables.all(in.segments, row.pool, row.id)};
     if (!isNeeded(file)) {
         if (!awaitsShredding(row) && control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
             removeRows(row);

@@ -125,7 +125,7 @@ static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked
     int rc;
     std::vector<BfCopy> copies;
     has = false;
-    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, std::uint32_t{0}, file)) {
+    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, file)) {
         if (place.length == 0) continue;
         if (const BfRc failed = bfFindCopies(txn, place.aggregate, copies)) return failed;
         has = hasGoodCopy(copies, isAsked);
@@ -143,7 +143,7 @@ static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, 
     int rc;
     bool isAlone = true;
     const auto isWanted = [=](std::uint64_t object) { return !onlyActive || AfIsActive(txn, object); };
-    for (const AggregateMember& member : aggregateMembers.scan(txn, rc, std::uint32_t{0}, id)) {
+    for (const AggregateMember& member : aggregateMembers.scan(txn, rc, id)) {
         isAlone = false;
         has = !isWanted(member.file);
         if (const BfRc failed = has ? bfOk : hasFile(txn, member.file, isAsked, has)) return failed;
@@ -155,8 +155,8 @@ static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, 
 
 BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
 {
-    SequentialBitfile own{0, id, pool}; // most have one, and nothing else must be read for these
-    DamagedCopy damaged{0, id, pool};
+    SequentialBitfile own{id, pool}; // most have one, and nothing else must be read for these
+    DamagedCopy damaged{id, pool};
     if (sequentialBitfiles.fetch(txn, own) == tbOk && damagedSequentialCopies.fetch(txn, damaged) == tbNotFound) {
         has = true;
         return bfOk;
@@ -275,7 +275,7 @@ static BfRc liesElsewhere(tmTxnDesc* txn, const AggregatedFile& file, bool& does
 {
     int rc;
     does = false;
-    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, std::uint32_t{0}, file.file))
+    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, file.file))
         does = does || (place.length && place.aggregate != file.aggregate);
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
@@ -298,7 +298,7 @@ static BfRc dropInactive(tmTxnDesc* txn, bool isOnlyCopy, std::vector<Aggregated
 BfRc BfMover::State::chooseFiles(Made& one) const
 {
     const bool isForActive = poolTypeOf(order.to) == PoolType::activeData;
-    Aggregate row{0, one.from.id};
+    Aggregate row{one.from.id};
     const BfRc rc = order.rebuilds || isForActive ? bfFetch(txn, aggregates, row) : bfNotFound;
     if (rc || (!isForActive && row.size <= row.logicalSize)) return rc == bfNotFound ? bfOk : rc;
     if (const BfRc failed = bfReadAggregate(txn, row.id, one.files)) return failed;
@@ -372,7 +372,7 @@ BfRc BfMover::State::listFiles(Made& one, std::vector<AggregatedFile>& files) co
 {
     const std::uint64_t id = one.from.id;
     if (const BfRc rc = bfReadAggregate(txn, id, files)) return rc;
-    if (files.empty()) files = {{0, id, id}};
+    if (files.empty()) files = {{id, id}};
     if (poolTypeOf(order.to) == PoolType::activeData)
         if (const BfRc rc = dropInactive(txn, one.copies == 1 && order.oldCopy != BfOldCopy::stays, files)) return rc;
     const auto isThere = [&](const BfCopy& copy) { return copy.cluster.pool == order.to && copy.id != id; };
@@ -489,7 +489,7 @@ BfRc BfMover::State::copy(std::uint64_t id)
         rc = make(id, one);
     } while (rc && !isBroken && unreadable.size() > known);
     if (rc == bfDamaged && !isBroken && !isRemote) rc = makeOfReadable(one);
-    if (rc == bfDamaged && one.unread.empty()) one.unread = {{0, id, id}};
+    if (rc == bfDamaged && one.unread.empty()) one.unread = {{id, id}};
     if (rc == bfDamaged)
         for (const AggregatedFile& file : one.unread)
             unread.push_back({file.file, id, file.length ? file.length : one.from.stored.bytes});
@@ -570,7 +570,7 @@ BfRc BfMover::State::findBehind(const Made& one, std::vector<AggregatedFile>& be
 BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, const std::vector<AggregatedFile>& behind,
                                       bool isLast) const
 {
-    Aggregate row{0, one.to.id, 0, 0, static_cast<std::uint32_t>(one.files.size())};
+    Aggregate row{one.to.id, 0, 0, static_cast<std::uint32_t>(one.files.size())};
     std::vector<AggregatedFile> files = one.files;
     for (AggregatedFile& file : files) {
         file.aggregate = row.id;
@@ -635,7 +635,7 @@ BfRc BfMover::State::leaveUnread(const Made& one, const BfCopy& old, const Aggre
     if (!isElsewhere) {
         for (const AggregatedFile& file : one.files) {
             if (const BfRc rc = bfRemove(txn, aggregatedFiles, file)) return rc;
-            if (const BfRc rc = bfRemove(txn, aggregateMembers, {0, file.aggregate, file.file})) return rc;
+            if (const BfRc rc = bfRemove(txn, aggregateMembers, {file.aggregate, file.file})) return rc;
             bfAdd(part->deletedFrom[aggregate.id], {1, 0, file.length});
         }
         return bfOk;
@@ -644,7 +644,7 @@ BfRc BfMover::State::leaveUnread(const Made& one, const BfCopy& old, const Aggre
     if (smAssignId(IdKind::object, rest.id)) return bfInternal;
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, rest.id, LockMode::exclusive, false)) return rc;
     bitfile = rest.id;
-    Aggregate row{0, rest.id, aggregate.size, 0, static_cast<std::uint32_t>(one.unread.size())};
+    Aggregate row{rest.id, aggregate.size, 0, static_cast<std::uint32_t>(one.unread.size())};
     std::vector<AggregatedFile> files = one.unread;
     for (AggregatedFile& file : files) {
         file.aggregate = row.id;
@@ -667,7 +667,7 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
     const BfCopy* const old = BfPrimaryIn(copies, order.from);
     if (!old || old->stored.segments != one.from.stored.segments) return bfNotFound;
-    Aggregate row{0, id};
+    Aggregate row{id};
     const BfRc found = bfFetch(txn, aggregates, row);
     if (found && found != bfNotFound) return found;
     std::vector<AggregatedFile> behind;

@@ -23,7 +23,7 @@ BfRc BfCloseOpenAggr(BfTxn& part)
     part.hasFailed = true; // until all is done
     BfCopy copy{open.id, open.cluster};
     if (const BfRc rc = closeData(part.txn, open, copy.stored)) return rc;
-    const Aggregate aggregate{0, open.id, open.size, open.size, static_cast<std::uint32_t>(open.files.size())};
+    const Aggregate aggregate{open.id, open.size, open.size, static_cast<std::uint32_t>(open.files.size())};
     const Aggregate* const row = aggregate.files > 1 ? &aggregate : nullptr; // an object alone is none
     if (const BfRc rc = BfAddCopy(part, copy, row)) return rc;
     const std::span<const SsCopied> copies = open.store ? open.store->copies() : std::span<const SsCopied>();
@@ -112,7 +112,7 @@ static BfRc addFile(BfTxn& part, const BfNewObject& object, BfRc rc, std::uint64
         open = {};
     }
     if (rc) return rc;
-    open.files.push_back({0, object.id, open.id, open.size, length});
+    open.files.push_back({object.id, open.id, open.size, length});
     open.size += length;
     return bfOk;
 }

@@ -23,7 +23,7 @@ BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
 // An aggregate of which this was the only copy is gone with it: its files lie in another one as well.
 static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
 {
-    Aggregate row{0, copy.id};
+    Aggregate row{copy.id};
     const BfRc found = bfFetch(part.txn, aggregates, row);
     if (found && found != bfNotFound) return found;
     if (const BfRc rc = BfEraseCopy(part, copy, found ? nullptr : &row)) return rc;

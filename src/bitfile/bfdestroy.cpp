@@ -13,7 +13,7 @@ static BfRc eraseBitfile(BfTxn& part, std::uint64_t id, const Aggregate* aggrega
 // What was deleted from it before in this transaction has not reached its row.
 static BfRc eraseAggregate(BfTxn& part, std::uint64_t id)
 {
-    Aggregate row{0, id};
+    Aggregate row{id};
     if (const BfRc rc = bfFetch(part.txn, aggregates, row)) return rc;
     part.deletedFrom.erase(id);
     if (const BfRc rc = eraseBitfile(part, id, &row)) return rc;
@@ -23,9 +23,9 @@ static BfRc eraseAggregate(BfTxn& part, std::uint64_t id)
 static BfRc leaveAggregate(BfTxn& part, const AggregatedFile& place)
 {
     if (const BfRc rc = bfRemove(part.txn, aggregatedFiles, place)) return rc;
-    if (const BfRc rc = bfRemove(part.txn, aggregateMembers, {0, place.aggregate, place.file})) return rc;
+    if (const BfRc rc = bfRemove(part.txn, aggregateMembers, {place.aggregate, place.file})) return rc;
     AggregateMember other;
-    const int rc = aggregateMembers.first(part.txn, other, std::uint32_t{0}, place.aggregate);
+    const int rc = aggregateMembers.first(part.txn, other, place.aggregate);
     if (rc == tbNotFound) return eraseAggregate(part, place.aggregate);
     if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
     BfUsage& deleted = part.deletedFrom[place.aggregate];

@@ -5,8 +5,7 @@
 BfRc BfOrders::read(tmTxnDesc* txn, std::uint64_t first, Neighbours& neighbours)
 {
     int rc;
-    constexpr std::uint32_t thisServer = 0;
-    const std::array<tbColValue, 2> low{thisServer, first}, high{thisServer, first + idsTogether - 1};
+    const auto low = aggregatedFiles.keyOf(first), high = aggregatedFiles.keyOf(first + idsTogether - 1);
     for (const AggregatedFile& row : aggregatedFiles.scanBetween(txn, rc, {low, high})) {
         Place& place = neighbours.places[row.file % idsTogether];
         if (row.length && !place.aggregate) place = {row.aggregate, row.offset};

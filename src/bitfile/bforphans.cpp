@@ -11,8 +11,6 @@
 #include "output/stream.h"
 #include "session/assignid.h"
 
-static constexpr std::uint32_t thisServer = 0;
-
 // ---- Where to begin ------------------------------------------------------------------------------------------------
 
 namespace
@@ -101,19 +99,16 @@ BfRc OrphanStep::forget(const SequentialBitfile& copy)
     }
     int rc;
     std::vector<BitfileSegment> segments;
-    for (const BitfileSegment& row : sequentialFileSegments.scan(txn, rc, copy.pool, thisServer, copy.id))
-        segments.push_back(row);
+    for (const BitfileSegment& row : sequentialFileSegments.scan(txn, rc, copy.pool, copy.id)) segments.push_back(row);
     if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialFileSegments);
     for (const BitfileSegment& at : segments) {
         for (const Table<VolumeContent>* const table : {&sequentialContents, &partialContents})
             if (const BfRc failed = removeRow(txn, *table, {at.volume, at.start, at.offset})) return failed;
-        if (const BfRc failed = removeRow(txn, volumeClusters, {at.volume, thisServer, copy.node, copy.group}))
-            return failed;
+        if (const BfRc failed = removeRow(txn, volumeClusters, {at.volume, copy.node, copy.group})) return failed;
         if (const BfRc failed = removeRow(txn, sequentialFileSegments, at)) return failed;
     }
-    if (const BfRc failed = removeRow(txn, sequentialClusters, {copy.pool, thisServer, copy.node, copy.group}))
-        return failed;
-    if (const BfRc failed = removeRow(txn, damagedSequentialCopies, {thisServer, copy.id, copy.pool})) return failed;
+    if (const BfRc failed = removeRow(txn, sequentialClusters, {copy.pool, copy.node, copy.group})) return failed;
+    if (const BfRc failed = removeRow(txn, damagedSequentialCopies, {copy.id, copy.pool})) return failed;
     if (const BfRc failed = removeRow(txn, sequentialBitfiles, copy)) return failed;
     outPrintf(nullptr, "Repair Orphans: Deleted bitfile %s in invalid storage pool %d.~", imFormatId(copy.id).c_str(),
               copy.pool);
@@ -137,11 +132,11 @@ BfRc OrphanStep::remove(const BfCopy& copy)
 static BfRc findAliases(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& bitfiles)
 {
     AggregateMember member;
-    const int found = aggregateMembers.first(txn, member, thisServer, id);
+    const int found = aggregateMembers.first(txn, member, id);
     bitfiles = {id};
     if (found) return found == tbNotFound ? bfOk : bfTableRc(HERE, found, DIAG_TB_FETCH, aggregateMembers);
     int rc;
-    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, thisServer, member.file))
+    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, member.file))
         if (place.aggregate != id) bitfiles.push_back(place.aggregate);
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
@@ -251,11 +246,11 @@ BfRc OrphanStep::check(const Listed& bitfile)
 static BfRc readSome(std::uint64_t after, std::vector<Listed>& some)
 {
     static constexpr std::size_t most = 200;
-    const std::array key{tbColValue(thisServer), tbColValue(after)};
     int rc;
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
-    for (const SequentialBitfile& row : sequentialBitfiles.scanBetween(txn, rc, {key, {}, true})) {
+    for (const SequentialBitfile& row :
+         sequentialBitfiles.scanBetween(txn, rc, {sequentialBitfiles.keyOf(after), {}, true})) {
         if (some.empty() || some.back().id != row.id) {
             if (some.size() == most) break;
             some.push_back({row.id});

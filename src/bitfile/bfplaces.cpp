@@ -1,16 +1,14 @@
 // Where copies lie: a row for each segment of the bitfile, and one for the same place on its volume.
 #include "bitfile/bf_private.h"
 
-static constexpr std::uint32_t thisServer = 0;
-
 BfRc BfPlaces::add(tmTxnDesc* txn, const BfCopy& copy) const
 {
     const std::int32_t pool = copy.cluster.pool;
     std::uint32_t number = 0;
     for (const SsSegment& at : copy.stored.segments) {
-        const BitfileSegment row{pool, thisServer, copy.id, number, at.volume, at.start, at.offset, at.size};
+        const BitfileSegment row{pool, copy.id, number, at.volume, at.start, at.offset, at.size};
         if (const BfRc rc = bfInsert(txn, segments, row)) return rc;
-        const VolumeContent content{at.volume, at.start, at.offset, pool, thisServer, copy.id, number++};
+        const VolumeContent content{at.volume, at.start, at.offset, pool, copy.id, number++};
         if (const BfRc rc = bfInsert(txn, contents, content)) return rc;
     }
     return bfOk;
@@ -20,7 +18,7 @@ BfRc BfPlaces::read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayC
 {
     const std::int32_t pool = copy.cluster.pool;
     for (std::uint32_t number = 0; number < count; number++) {
-        BitfileSegment segment{pool, thisServer, copy.id, number};
+        BitfileSegment segment{pool, copy.id, number};
         if (const BfRc rc = bfFetch(txn, segments, segment)) {
             if (rc != bfNotFound || mayChange) return rc;
             outDiagf(HERE, "Missing table row for segment.");
@@ -29,7 +27,7 @@ BfRc BfPlaces::read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayC
         }
         copy.stored.segments.push_back({pool, segment.volume, segment.start, segment.offset, segment.size});
     }
-    DamagedCopy mark{thisServer, copy.id, pool};
+    DamagedCopy mark{copy.id, pool};
     const BfRc rc = bfFetch(txn, damaged, mark);
     copy.isDamaged = rc == bfOk;
     return rc == bfNotFound ? bfOk : rc;
@@ -41,7 +39,7 @@ BfRc BfPlaces::forget(tmTxnDesc* txn, const BfCopy& copy) const
     std::uint32_t number = 0;
     for (const SsSegment& at : copy.stored.segments) {
         if (const SsRc rc = ssKeepSegment(txn, at)) return bfStorageRc(rc);
-        if (const BfRc rc = bfRemove(txn, segments, {copy.cluster.pool, thisServer, copy.id, number++})) return rc;
+        if (const BfRc rc = bfRemove(txn, segments, {copy.cluster.pool, copy.id, number++})) return rc;
         if (const BfRc rc = bfRemove(txn, contents, {at.volume, at.start, at.offset})) return rc;
     }
     return bfOk;
@@ -57,7 +55,7 @@ BfRc BfPlaces::erase(tmTxnDesc* txn, const BfCopy& copy) const
 
 BfRc BfPlaces::setDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged) const
 {
-    const DamagedCopy row{thisServer, copy.id, copy.cluster.pool};
+    const DamagedCopy row{copy.id, copy.cluster.pool};
     const int rc = isDamaged ? damaged.insert(txn, row) : damaged.remove(txn, row);
     if (rc == (isDamaged ? tbExists : tbNotFound)) return bfOk;
     return bfTableRc(HERE, rc, isDamaged ? DIAG_TB_INSERT : DIAG_TB_DELETE, damaged);

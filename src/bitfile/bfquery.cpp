@@ -5,18 +5,16 @@
 
 #include "bitfile/bf_private.h"
 
-static constexpr std::uint32_t thisServer = 0;
-
 // ---- Occupancy -----------------------------------------------------------------------------------------------------
 
 BfRc bfQueryOccupancy(tmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools, BfOccupancies& found)
 {
     for (const std::int32_t pool : pools) {
         int rc;
-        for (const DiskCluster& row : diskClusters.scan(txn, rc, pool, thisServer, node))
+        for (const DiskCluster& row : diskClusters.scan(txn, rc, pool, node))
             found[row.group].push_back({pool, row.files, row.bytes, row.logicalBytes.value_or(row.bytes)});
         if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, diskClusters);
-        for (const SequentialCluster& row : sequentialClusters.scan(txn, rc, pool, thisServer, node))
+        for (const SequentialCluster& row : sequentialClusters.scan(txn, rc, pool, node))
             found[row.group].push_back({pool, row.files, row.bytes, row.logicalBytes.value_or(row.bytes)});
         if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialClusters);
     }
@@ -49,7 +47,7 @@ BfRc AfGetSpanningVolumes(tmTxnDesc* txn, std::uint32_t volume, BfVolumes& found
     int rc;
     for (const VolumeContent& part : partialContents.scan(txn, rc, volume)) {
         int failed;
-        for (const BitfileSegment& segment : sequentialFileSegments.scan(txn, failed, part.pool, thisServer, part.id))
+        for (const BitfileSegment& segment : sequentialFileSegments.scan(txn, failed, part.pool, part.id))
             found.insert(segment.volume);
         if (failed) return bfTableRc(HERE, failed, DIAG_TB_FETCH, sequentialFileSegments);
     }
@@ -67,7 +65,7 @@ static BfRc addSequentialVolumes(tmTxnDesc* txn, std::int32_t pool, std::uint32_
 {
     int rc;
     for (const PoolContent& volume : poolContents.scan(txn, rc, pool)) {
-        VolumeCluster row{volume.volume, thisServer, node, group};
+        VolumeCluster row{volume.volume, node, group};
         const BfRc failed = bfFetch(txn, volumeClusters, row);
         if (!failed) found.insert(volume.volume);
         if (failed && failed != bfNotFound) return failed;
@@ -79,7 +77,7 @@ BfRc bfQueryGroupVolumes(tmTxnDesc* txn, std::int32_t pool, std::uint32_t node, 
 {
     int rc;
     std::vector<BfCopy> copies;
-    for (const MigrationBitfile& row : migrationBitfiles.scan(txn, rc, pool, thisServer, node, group)) {
+    for (const MigrationBitfile& row : migrationBitfiles.scan(txn, rc, pool, node, group)) {
         if (const BfRc failed = bfFindCopies(txn, row.id, copies)) return failed;
         for (const BfCopy& copy : copies)
             if (copy.cluster.pool == pool) addVolumes(copy, found);
@@ -93,7 +91,7 @@ BfRc bfQueryObjectVolumes(tmTxnDesc* txn, std::uint64_t id, BfVolumes& found)
     int rc;
     std::vector<std::uint64_t> bitfiles;
     std::vector<BfCopy> copies;
-    for (const AggregatedFile& row : aggregatedFiles.scan(txn, rc, thisServer, id)) bitfiles.push_back(row.aggregate);
+    for (const AggregatedFile& row : aggregatedFiles.scan(txn, rc, id)) bitfiles.push_back(row.aggregate);
     if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
     if (bitfiles.empty()) bitfiles.push_back(id);
     for (const std::uint64_t bitfile : bitfiles) {
@@ -173,7 +171,7 @@ BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::ui
 {
     int rc;
     objects.clear();
-    for (const AggregateMember& row : aggregateMembers.scan(txn, rc, thisServer, id)) objects.push_back(row.file);
+    for (const AggregateMember& row : aggregateMembers.scan(txn, rc, id)) objects.push_back(row.file);
     if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
     if (!objects.empty()) return bfOk;
     objects.push_back(id);

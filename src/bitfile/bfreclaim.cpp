@@ -81,7 +81,7 @@ static bool isPrimary(const BfCopy& copy) { return poolTypeOf(copy.cluster.pool)
 
 static BfRc findAggregate(tmTxnDesc* txn, std::uint64_t id, std::optional<Aggregate>& aggregate)
 {
-    Aggregate row{0, id};
+    Aggregate row{id};
     const BfRc rc = bfFetch(txn, aggregates, row);
     aggregate = rc ? std::nullopt : std::optional(row);
     return rc == bfNotFound ? bfOk : rc;
@@ -217,7 +217,7 @@ BfRc ReclaimAudit::look(std::uint64_t id, Finding& finding) const
     if (!finding.hasBadCopy && !mayBeCut) return bfOk;
     if (finding.aggregate)
         if (const BfRc rc = bfReadAggregate(txn, id, finding.files)) return rc;
-    if (finding.files.empty()) finding.files = {{0, id, id}};
+    if (finding.files.empty()) finding.files = {{id, id}};
     if (!mayBeCut || !isRebuilt(*finding.aggregate, finding.files)) return bfOk;
     const Tail tail = tailOf(finding.aggregate->size, finding.copies.front().stored.format, wanted.onlyDefinite);
     if (tail.isLost || !wanted.onlyDefinite) finding.tail = tail;
@@ -304,7 +304,7 @@ BfRc ReclaimAudit::audit(std::uint64_t id)
 
 template <typename Row> static BfRc findNextIn(tmTxnDesc* txn, const Table<Row>& table, std::uint64_t& id)
 {
-    const std::array<tbColValue, 2> low{std::uint32_t{0}, id};
+    const auto low = table.keyOf(id);
     int rc;
     id = UINT64_MAX;
     for (const Row& row : table.scanBetween(txn, rc, {low, {}, true})) {

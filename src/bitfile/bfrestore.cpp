@@ -33,7 +33,7 @@ bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost)
 BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without, BfCopy& good)
 {
     std::vector<BfCandidate> found;
-    if (const BfRc rc = bfFindCandidates(txn, {{0, id, id}}, found, false)) return rc;
+    if (const BfRc rc = bfFindCandidates(txn, {{id, id}}, found, false)) return rc;
     for (BfCandidate& one : found) {
         if (!BfIsSource(txn, one.copy, lost) || without.count({one.copy.cluster.pool, id})) continue;
         if (!bfCanReadCopy(txn, one.copy)) continue;
@@ -87,7 +87,7 @@ static BfRc describeSources(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost
     if (!rc) addSource({{}, whole}, found);
     if (rc != bfNotFound) return rc;
     if (const BfRc failed = bfReadAggregate(txn, id, all)) return failed;
-    if (all.empty()) return describeSource(txn, {{0, id, id}}, lost, found, files);
+    if (all.empty()) return describeSource(txn, {{id, id}}, lost, found, files);
     for (const AggregatedFile& file : all) {
         std::vector<AggregatedFile> places;
         if (const BfRc failed = bfFindPlaces(txn, file.file, places)) return failed;
@@ -105,7 +105,7 @@ BfRc bfFindRestorable(tmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std
     const auto copy =
         std::find_if(copies.begin(), copies.end(), [pool](const BfCopy& one) { return one.cluster.pool == pool; });
     if (copy == copies.end() || !BfIsLost(*copy, lost)) return bfNotFound;
-    Aggregate row{0, id, 0, 0, 1};
+    Aggregate row{id, 0, 0, 1};
     if (const BfRc rc = bfFetch(txn, aggregates, row); rc && rc != bfNotFound) return rc;
     found.node = copy->cluster.node;
     found.group = copy->cluster.group;

@@ -8,8 +8,7 @@
 #include "bitfile/bftables.h"
 
 struct ShredEntry {
-    std::uint32_t server = 0;   // the key, up to the volume
-    std::uint32_t seconds = 0;  // since 1970, when it was deleted
+    std::uint32_t seconds = 0;  // since 1970, when it was deleted; the key, up to the volume
     std::uint64_t file = 0;     // 0: the whole bitfile; else only parts of the aggregate are deleted
     std::uint64_t id = 0;       // of the bitfile; UINT64_MAX, as the file: a volume that is to go
     std::uint32_t strategy = 0; // always disks

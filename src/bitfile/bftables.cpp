@@ -1,22 +1,24 @@
 // The columns of bitfiles. Their numbers are fixed: databases and storage agents rely on them.
 #include "bitfile/bftables.h"
 
-const Table<AggregatedFile> aggregatedFiles{"BF.Aggregated.Bitfiles",
-                                            3,
-                                            {&AggregatedFile::server, &AggregatedFile::file, &AggregatedFile::aggregate,
-                                             &AggregatedFile::offset, &AggregatedFile::length}};
+static constexpr std::uint32_t thisServer = 0; // nobody keeps files of another one
+
+const Table<AggregatedFile> aggregatedFiles{
+    "BF.Aggregated.Bitfiles",
+    3,
+    {thisServer, &AggregatedFile::file, &AggregatedFile::aggregate, &AggregatedFile::offset, &AggregatedFile::length}};
 
 const Table<AggregateMember> aggregateMembers{
-    "BF.Super.Bitfiles", 3, {&AggregateMember::server, &AggregateMember::aggregate, &AggregateMember::file}};
+    "BF.Super.Bitfiles", 3, {thisServer, &AggregateMember::aggregate, &AggregateMember::file}};
 
 const Table<Aggregate> aggregates{
     "BF.Aggregate.Attributes",
     2,
-    {&Aggregate::server, &Aggregate::id, &Aggregate::size, &Aggregate::logicalSize, &Aggregate::files}};
+    {thisServer, &Aggregate::id, &Aggregate::size, &Aggregate::logicalSize, &Aggregate::files}};
 
 const Table<DiskBitfile> diskBitfiles{"DF.Bitfiles",
                                       3,
-                                      {&DiskBitfile::server, &DiskBitfile::id, &DiskBitfile::pool, &DiskBitfile::node,
+                                      {thisServer, &DiskBitfile::id, &DiskBitfile::pool, &DiskBitfile::node,
                                        &DiskBitfile::group, &DiskBitfile::kind, &DiskBitfile::format,
                                        &DiskBitfile::size, &DiskBitfile::storedSize, &DiskBitfile::segments,
                                        &DiskBitfile::lastRetrieve, &DiskBitfile::deleted},
@@ -24,43 +26,40 @@ const Table<DiskBitfile> diskBitfiles{"DF.Bitfiles",
 
 const Table<DiskCluster> diskClusters{"DF.Clusters",
                                       4,
-                                      {&DiskCluster::pool, &DiskCluster::server, &DiskCluster::node,
-                                       &DiskCluster::group, &DiskCluster::files, &DiskCluster::bytes,
-                                       &DiskCluster::logicalBytes},
+                                      {&DiskCluster::pool, thisServer, &DiskCluster::node, &DiskCluster::group,
+                                       &DiskCluster::files, &DiskCluster::bytes, &DiskCluster::logicalBytes},
                                       2};
 
 const Table<MigrationCandidate> migrationCandidates{"DF.MigrCandidates",
                                                     5,
-                                                    {&MigrationCandidate::pool, &MigrationCandidate::bytes,
-                                                     &MigrationCandidate::server, &MigrationCandidate::node,
-                                                     &MigrationCandidate::group},
+                                                    {&MigrationCandidate::pool, &MigrationCandidate::bytes, thisServer,
+                                                     &MigrationCandidate::node, &MigrationCandidate::group},
                                                     1};
 
-const Table<MigrationBitfile> migrationBitfiles{"DF.MigrBitfiles",
-                                                5,
-                                                {&MigrationBitfile::pool, &MigrationBitfile::server,
-                                                 &MigrationBitfile::node, &MigrationBitfile::group,
-                                                 &MigrationBitfile::id},
-                                                4};
+const Table<MigrationBitfile> migrationBitfiles{
+    "DF.MigrBitfiles",
+    5,
+    {&MigrationBitfile::pool, thisServer, &MigrationBitfile::node, &MigrationBitfile::group, &MigrationBitfile::id},
+    4};
 
 const Table<CachedBitfile> cachedBitfiles{
     "DF.CachedBitfiles",
     4,
-    {&CachedBitfile::pool, &CachedBitfile::rank, &CachedBitfile::server, &CachedBitfile::id, &CachedBitfile::size},
+    {&CachedBitfile::pool, &CachedBitfile::rank, thisServer, &CachedBitfile::id, &CachedBitfile::size},
     1};
 
 #define SEGMENT_COLUMNS                                                                                                \
     {                                                                                                                  \
-        &BitfileSegment::pool, &BitfileSegment::server, &BitfileSegment::id, &BitfileSegment::number,                  \
-            &BitfileSegment::volume, &BitfileSegment::start, &BitfileSegment::offset, &BitfileSegment::size            \
+        &BitfileSegment::pool, thisServer, &BitfileSegment::id, &BitfileSegment::number, &BitfileSegment::volume,      \
+            &BitfileSegment::start, &BitfileSegment::offset, &BitfileSegment::size                                     \
     }
 const Table<BitfileSegment> diskFileSegments{"DF.Segments", 4, SEGMENT_COLUMNS, 2};
 const Table<BitfileSegment> sequentialFileSegments{"AF.Segments", 4, SEGMENT_COLUMNS, 2};
 
 #define CONTENT_COLUMNS                                                                                                \
     {                                                                                                                  \
-        &VolumeContent::volume, &VolumeContent::start, &VolumeContent::offset, &VolumeContent::pool,                   \
-            &VolumeContent::server, &VolumeContent::id, &VolumeContent::number                                         \
+        &VolumeContent::volume, &VolumeContent::start, &VolumeContent::offset, &VolumeContent::pool, thisServer,       \
+            &VolumeContent::id, &VolumeContent::number                                                                 \
     }
 const Table<VolumeContent> diskContents{"DF.Vol.Contents", 3, CONTENT_COLUMNS, 1};
 const Table<VolumeContent> sequentialContents{"AF.Vol.Segments", 3, CONTENT_COLUMNS, 1};
@@ -68,7 +67,7 @@ const Table<VolumeContent> partialContents{"AF.Vol.Partial.Bitfiles", 3, CONTENT
 
 #define DAMAGED_COLUMNS                                                                                                \
     {                                                                                                                  \
-        &DamagedCopy::server, &DamagedCopy::id, &DamagedCopy::pool                                                     \
+        thisServer, &DamagedCopy::id, &DamagedCopy::pool                                                               \
     }
 const Table<DamagedCopy> damagedDiskCopies{"DF.Damaged", 3, DAMAGED_COLUMNS};
 const Table<DamagedCopy> damagedSequentialCopies{"AF.Damaged", 3, DAMAGED_COLUMNS};
@@ -76,20 +75,19 @@ const Table<DamagedCopy> damagedSequentialCopies{"AF.Damaged", 3, DAMAGED_COLUMN
 const Table<SequentialBitfile> sequentialBitfiles{
     "AF.Bitfiles",
     3,
-    {&SequentialBitfile::server, &SequentialBitfile::id, &SequentialBitfile::pool, &SequentialBitfile::node,
-     &SequentialBitfile::group, &SequentialBitfile::format, &SequentialBitfile::size, &SequentialBitfile::segments,
-     &SequentialBitfile::created},
+    {thisServer, &SequentialBitfile::id, &SequentialBitfile::pool, &SequentialBitfile::node, &SequentialBitfile::group,
+     &SequentialBitfile::format, &SequentialBitfile::size, &SequentialBitfile::segments, &SequentialBitfile::created},
     1};
 
 const Table<SequentialCluster> sequentialClusters{"AF.Clusters",
                                                   4,
-                                                  {&SequentialCluster::pool, &SequentialCluster::server,
-                                                   &SequentialCluster::node, &SequentialCluster::group,
-                                                   &SequentialCluster::files, &SequentialCluster::bytes,
-                                                   &SequentialCluster::lastVolume, &SequentialCluster::logicalBytes},
+                                                  {&SequentialCluster::pool, thisServer, &SequentialCluster::node,
+                                                   &SequentialCluster::group, &SequentialCluster::files,
+                                                   &SequentialCluster::bytes, &SequentialCluster::lastVolume,
+                                                   &SequentialCluster::logicalBytes},
                                                   2};
 
 const Table<VolumeCluster> volumeClusters{"AF.Vol.Clusters",
                                           4,
-                                          {&VolumeCluster::volume, &VolumeCluster::server, &VolumeCluster::node,
+                                          {&VolumeCluster::volume, thisServer, &VolumeCluster::node,
                                            &VolumeCluster::group, &VolumeCluster::pool, &VolumeCluster::bytes}};

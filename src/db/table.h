@@ -15,8 +15,9 @@
 //     if (rc) return rc;                                             // an end and a failure are two things
 //     rc = filespaces.update(txn, changed, &Filespace::backupStart);
 //
-// nullptr is a column that is always null. A table whose rows differ by their key has several records over it: the
-// others are declared with the same name and columns. All results are TbRc.
+// nullptr is a column that is always null, and a number one that always has this value: keys leave it out, as rows do.
+// A table whose rows differ by their key has several records over it: the others are declared with the same name and
+// columns. All results are TbRc.
 #pragma once
 
 #include <array>
@@ -107,14 +108,16 @@ template <typename Row> class TableColumn
 {
 public:
     TableColumn(std::nullptr_t) {}
+    TableColumn(std::uint32_t constant) : constant(constant) {}
     template <typename T> TableColumn(T Row::*field) : field(std::make_shared<Of<T>>(field)) {}
 
-    tbColValue get(const Row& row) const { return field ? field->get(row) : tbColValue(); }
+    tbColValue get(const Row& row) const { return field ? field->get(row) : constant; }
     void set(Row& row, const tbColValue& value) const
     {
         if (field) field->set(row, value);
     }
     const void* placeIn(const Row& row) const { return field ? field->placeIn(row) : nullptr; }
+    const tbColValue* constantValue() const { return field ? nullptr : &constant; }
     template <typename T> bool is(T Row::*other) const
     {
         const auto* const mine = dynamic_cast<const Of<T>*>(field.get());
@@ -141,6 +144,7 @@ private:
         T Row::*const member;
     };
     std::shared_ptr<const Field> field;
+    tbColValue constant{};
 };
 
 // ---- Tables --------------------------------------------------------------------------------------------------------
@@ -221,17 +225,30 @@ public:
     // outlive rc, which tells at the end whether it was complete.
     template <typename... Key> TableScan<Row> scan(tmTxnDesc* txn, int& rc, const Key&... key) const
     {
-        const std::array<tbColValue, sizeof...(Key)> first{tbfield::get(key)...};
+        const std::vector<tbColValue> first = keyOf(key...);
         return open(txn, rc, {first, first}, false);
     }
     template <typename... Key> TableScan<Row> scanBackwards(tmTxnDesc* txn, int& rc, const Key&... key) const
     {
-        const std::array<tbColValue, sizeof...(Key)> first{tbfield::get(key)...};
+        const std::vector<tbColValue> first = keyOf(key...);
         return open(txn, rc, {first, first}, true);
     }
     TableScan<Row> scanBetween(tmTxnDesc* txn, int& rc, const tbBounds& bounds) const
     {
         return open(txn, rc, bounds, false);
+    }
+
+    // These key columns as a bound has them. Texts must outlive it.
+    template <typename... Key> std::vector<tbColValue> keyOf(const Key&... key) const
+    {
+        std::vector<tbColValue> result;
+        if (sizeof...(key)) result.reserve(static_cast<std::size_t>(counts.keyColumns));
+        for (const tbColValue& value : std::initializer_list<tbColValue>{tbfield::get(key)...}) {
+            while (const tbColValue* const constant = columns[result.size()].constantValue())
+                result.push_back(*constant);
+            result.push_back(value);
+        }
+        return result;
     }
 
     // Where in a row a column's field lies, by which others find out whether they mean the same one. Null: it has none.
@@ -332,9 +349,8 @@ public:
     }
     template <typename... Key> [[nodiscard]] int first(tbHandle& table, Row& row, const Key&... key) const
     {
-        const std::array<tbColValue, sizeof...(Key)> columnsOfKey{tbfield::get(key)...};
         tbRow fetched;
-        if (const TbRc rc = tbAbbrev(table, columnsOfKey, fetched)) return rc;
+        if (const TbRc rc = tbAbbrev(table, keyOf(key...), fetched)) return rc;
         set(row, fetched);
         return tbOk;
     }

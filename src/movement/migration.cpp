@@ -10,8 +10,6 @@
 #include "output/outmsg.h"
 #include "storage/ss.h"
 
-static constexpr std::uint32_t thisServer = 0;
-
 // ---- What the processes of a pool share ----------------------------------------------------------------------------
 
 namespace
@@ -127,7 +125,7 @@ BfRc MigrationProcess::findNode(tmTxnDesc* txn)
         cluster = its;
         node = candidate;
         filesBefore = items;
-        last = {pool.id, thisServer, candidate};
+        last = {pool.id, candidate};
         return true;
     });
 }

@@ -342,7 +342,7 @@ Message<Text> BfMessageOfMove(BfRc rc)
 std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile)
 {
     tmTxn txn(HERE);
-    BitfileSegment segment{pool, 0, bitfile, 0};
+    BitfileSegment segment{pool, bitfile, 0};
     VolumeName volume;
     if (txn && diskFileSegments.fetch(txn, segment) == tbOk) volume.id = segment.volume;
     return txn && volumeNames.fetch(txn, volume) == tbOk ? volume.name : "(" + std::to_string(volume.id) + ")";

@@ -160,7 +160,7 @@ static BfRc hasDataOf(tmTxnDesc* txn, std::uint32_t volume, const NodeMoveReques
     has = false;
     for (const auto& [node, groups] : request.nodes) {
         int rc;
-        for (const VolumeCluster& row : volumeClusters.scan(txn, rc, volume, std::uint32_t{0}, node))
+        for (const VolumeCluster& row : volumeClusters.scan(txn, rc, volume, node))
             has = has || groups.empty() || groups.count(row.group);
         if (rc) return bfInternal;
     }

@@ -228,8 +228,7 @@ void BackupProcess::noteCopied(const BfVolumePlace& upTo) const
     BfVolumePlace end = place->left ? std::min(*place->left, upTo) : upTo;
     for (const std::uint64_t id : allPassedOver()) {
         int rc;
-        for (const BitfileSegment& segment :
-             sequentialFileSegments.scan(place->txn, rc, shared.pool, std::uint32_t{0}, id))
+        for (const BitfileSegment& segment : sequentialFileSegments.scan(place->txn, rc, shared.pool, id))
             if (segment.volume == job.volume.id) end = std::min(end, BfVolumePlace{segment.start, segment.offset});
         if (rc) return;
     }
@@ -262,7 +261,7 @@ BfRc BackupProcess::copyVolume()
 
 bool BackupProcess::canRead(tmTxnDesc* txn, const DiskBitfile& bitfile) const
 {
-    BitfileSegment first{bitfile.pool, bitfile.server, bitfile.id, 0};
+    BitfileSegment first{bitfile.pool, bitfile.id, 0};
     return shared.out.empty() || diskFileSegments.fetch(txn, first) || !shared.out.contains(first.volume);
 }
 
@@ -353,8 +352,7 @@ static std::set<std::uint32_t> nodesIn(tmTxnDesc* txn, std::int32_t pool, std::u
         if (first) break;
     }
     if (rc || !first) return nodes;
-    const std::array<tbColValue, 2> low{std::uint32_t{0}, first};
-    for (const DiskBitfile& row : diskBitfiles.scanBetween(txn, rc, {low, std::span(low).first(1)}))
+    for (const DiskBitfile& row : diskBitfiles.scanBetween(txn, rc, {.low = diskBitfiles.keyOf(first)}))
         if (row.pool == pool) nodes.insert(row.node);
     return nodes;
 }

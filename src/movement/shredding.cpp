@@ -53,7 +53,7 @@ static void shredAll()
     {
         ShredEntry first;
         tmTxn txn(HERE);
-        if (!txn || shredList.first(txn, first, std::uint32_t{0})) return;
+        if (!txn || shredList.first(txn, first)) return;
     }
     outMsgf(BF_SHRED_AUTO_STARTING);
     BfSession session(BfWork::shredding);

@@ -75,7 +75,7 @@ TEST_F(ReclaimAudits, ListsFilesOfAggregatesWithAnotherSizeAndNoOthers)
 {
     const auto sound = backUp({"a", "b"}, 1000), bad = backUp({"c", "d", "e"}, 1000);
     run("DELETE OBJECT " + std::to_string(sound[0])); // its place stays, and counts
-    falsify(aggregates, {0, bad[0]}, &Aggregate::size, std::uint64_t{5000});
+    falsify(aggregates, {bad[0]}, &Aggregate::size, std::uint64_t{5000});
     process("AUDIT RECLAIM FORCEREANALYSIS=RESET");
     const std::string active = "Backup(Active)";
     EXPECT_EQ(suspects(), (Rows{{"c", "DEFINITE", "Identified", active},
@@ -87,7 +87,7 @@ TEST_F(ReclaimAudits, ListsFilesOfAggregatesWithAnotherSizeAndNoOthers)
     process("DELETE RECLAIM ANN FILESPACE=/other");
     process("DELETE RECLAIM ANN FILETYPE=INACTIVE");
     EXPECT_EQ(suspects().size(), 2u);
-    falsify(aggregates, {0, bad[0]}, &Aggregate::size, std::uint64_t{3000}); // so that its files can be deleted
+    falsify(aggregates, {bad[0]}, &Aggregate::size, std::uint64_t{3000}); // so that its files can be deleted
     process("DELETE RECLAIM A* FILESPACE=/h*");
     EXPECT_TRUE(suspects().empty());
     EXPECT_EQ(run("SELECT LL_NAME FROM BACKUPS").rows, (Rows{{"b"}, {"c"}}));
@@ -118,7 +118,7 @@ TEST_F(ReclaimAudits, MarksWhatCanBeRestoredFromACopy)
     run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
     tmTxn txn(HERE);
     DiskBitfile row;
-    ASSERT_EQ(diskBitfiles.first(txn, row, std::uint32_t{0}, ids[0]), 0);
+    ASSERT_EQ(diskBitfiles.first(txn, row, ids[0]), 0);
     txn.abort();
     const std::uint64_t size = row.size;
     falsify(diskBitfiles, row, &DiskBitfile::size, std::uint64_t{1});
@@ -160,8 +160,8 @@ TEST_F(ReclaimAudits, DoubtsTheEndOfAggregatesThatWereBuiltAnew)
     const auto aggregateSize = [&] {
         tmTxn txn(HERE);
         AggregatedFile place;
-        EXPECT_EQ(aggregatedFiles.first(txn, place, std::uint32_t{0}, ids[1]), 0);
-        Aggregate aggregate{0, place.aggregate};
+        EXPECT_EQ(aggregatedFiles.first(txn, place, ids[1]), 0);
+        Aggregate aggregate{place.aggregate};
         EXPECT_EQ(aggregates.fetch(txn, aggregate), 0);
         return aggregate.size;
     };

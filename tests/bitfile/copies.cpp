@@ -326,7 +326,7 @@ TEST_P(CopyPools, AreReadWhenNothingElseCanBe)
         {
             tmTxn txn(HERE);
             std::vector<BfCandidate> candidates;
-            ASSERT_EQ(bfFindCandidates(txn, {{0, 1, 1, 0, 0}}, candidates), bfOk);
+            ASSERT_EQ(bfFindCandidates(txn, {{1, 1, 0, 0}}, candidates), bfOk);
             EXPECT_EQ(ssPoolName(txn, candidates.front().copy.cluster.pool), pool);
         }
         EXPECT_EQ(retrieve(session, 1, {}, rc), size);
@@ -352,7 +352,7 @@ TEST(DiskCopies, TellWhenTheyWereReadLast)
     }
     const auto readLast = [&] {
         tmTxn txn(HERE);
-        DiskBitfile row{0, 1, pools.poolOf("BACKUPPOOL").id};
+        DiskBitfile row{1, pools.poolOf("BACKUPPOOL").id};
         EXPECT_EQ(diskBitfiles.fetch(txn, row), tbOk);
         return row.lastRetrieve;
     };

@@ -101,7 +101,7 @@ TEST_F(Orphans, GoAndOthersStay)
 
     { // a copy whose original is gone, and that nobody knows
         tmTxn txn(HERE);
-        ASSERT_EQ(sequentialBitfiles.remove(txn, {0, 11, pool}), tbOk);
+        ASSERT_EQ(sequentialBitfiles.remove(txn, {11, pool}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     ASSERT_EQ(bfResetOrphans(last), bfOk);

@@ -136,7 +136,7 @@ TEST_F(RemovableMedia, AreReadAfterDisksAndFiles)
     const std::uint64_t file = std::stoull(valueOf("SELECT OBJECT_ID FROM BACKUPS"));
     std::vector<BfCandidate> found;
     tmTxn txn(HERE);
-    ASSERT_EQ(bfFindCandidates(txn, {{0, file, file, 0, 0}}, found), bfOk);
+    ASSERT_EQ(bfFindCandidates(txn, {{file, file, 0, 0}}, found), bfOk);
     std::string pools;
     for (const BfCandidate& one : found) pools += ssPoolName(txn, one.copy.cluster.pool) + " ";
     EXPECT_EQ(pools, "BACKUPPOOL VAULT ACTIVE ");

@@ -19,7 +19,6 @@ static Cell size(std::uint64_t bytes)
 static int showSegments(tmTxnDesc* txn, const PoolVolume& volume, const BfContent& bitfile,
                         std::optional<OutputTable>& table, outStreamDesc* out)
 {
-    static constexpr std::uint32_t thisServer = 0;
     static constexpr Column columns[] = {{"POOLID", 6, alignRight},  {"SRVID", 6, alignRight}, {"BFID", 12, alignRight},
                                          {"SEGNUM", 6, alignRight},  {"VOLID", 6, alignRight}, {"START", 6, alignRight},
                                          {"SEGSIZE", 12, alignRight}};
@@ -27,8 +26,8 @@ static int showSegments(tmTxnDesc* txn, const PoolVolume& volume, const BfConten
     if (!table) table.emplace(out, columns);
     int rc;
     for (const BitfileSegment& one :
-         (isDisk ? diskFileSegments : sequentialFileSegments).scan(txn, rc, volume.pool, thisServer, bitfile.id))
-        table->row(one.pool, one.server, one.id,
+         (isDisk ? diskFileSegments : sequentialFileSegments).scan(txn, rc, volume.pool, bitfile.id))
+        table->row(one.pool, 0U, one.id,
                    isDisk ? "" : std::to_string(one.number + 1) + "/" + std::to_string(bitfile.segments), one.volume,
                    one.start, size(one.size));
     return rc;

@@ -63,8 +63,7 @@ static AdmRc showVolumes(const admCmdDesc& cmd, tmTxnDesc* txn, const std::strin
         if (!node || volume.strategy != Strategy::sequential) continue;
         Share share{name, volume.name, volume.poolName};
         int rc;
-        for (const VolumeCluster& row : volumeClusters.scan(txn, rc, volume.id, std::uint32_t{0}, node->id))
-            share.bytes += row.bytes;
+        for (const VolumeCluster& row : volumeClusters.scan(txn, rc, volume.id, node->id)) share.bytes += row.bytes;
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
         if (share.bytes) table.put(share);
     }

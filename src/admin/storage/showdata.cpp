@@ -8,20 +8,19 @@
 #include "messages/admin.h"
 #include "storage/disk/ds.h"
 
-static constexpr std::uint32_t thisServer = 0;
 using Number = unsigned long long; // as outPrintf takes it
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
 static int showMembers(outStreamDesc* out, tmTxnDesc* txn, std::uint64_t id)
 {
-    Aggregate row{thisServer, id};
+    Aggregate row{id};
     if (const int rc = aggregates.fetch(txn, row)) return rc;
     outPrintf(out, "Aggregate %llu: Size=%llu, LogicalSize=%llu, Files=%u~", static_cast<Number>(id),
               static_cast<Number>(row.size), static_cast<Number>(row.logicalSize), row.files);
     int rc;
-    for (const AggregateMember& member : aggregateMembers.scan(txn, rc, thisServer, id)) {
-        AggregatedFile place{thisServer, member.file, id};
+    for (const AggregateMember& member : aggregateMembers.scan(txn, rc, id)) {
+        AggregatedFile place{member.file, id};
         if (const int failed = aggregatedFiles.fetch(txn, place)) return failed;
         outPrintf(out, "   File %llu: Offset=%llu, Length=%llu~", static_cast<Number>(place.file),
                   static_cast<Number>(place.offset), static_cast<Number>(place.length));
@@ -43,12 +42,12 @@ static int showCopies(outStreamDesc* out, tmTxnDesc* txn, const Table<Bitfile>& 
                       const Table<BitfileSegment>& segments, std::uint64_t id, unsigned& count)
 {
     int rc;
-    for (const Bitfile& copy : bitfiles.scan(txn, rc, thisServer, id)) {
+    for (const Bitfile& copy : bitfiles.scan(txn, rc, id)) {
         count++;
         outPrintf(out, "Bitfile %llu: Pool=%s, Node=%u, Size=%llu, Segments=%u~", static_cast<Number>(id),
                   ssPoolName(txn, copy.pool).c_str(), copy.node, static_cast<Number>(copy.size), copy.segments);
         int failed;
-        for (const BitfileSegment& at : segments.scan(txn, failed, copy.pool, thisServer, id))
+        for (const BitfileSegment& at : segments.scan(txn, failed, copy.pool, id))
             outPrintf(out, "   Segment %u: Volume=%u, Start=%u, Offset=%u, Size=%llu~", at.number, at.volume, at.start,
                       at.offset, static_cast<Number>(at.size));
         if (failed) return failed;
@@ -65,7 +64,7 @@ static AdmRc showObject(admCmdDesc& cmd)
     int rc;
     unsigned count = 0;
     std::vector<std::uint64_t> bitfiles;
-    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, thisServer, id)) {
+    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, id)) {
         outPrintf(cmd.out, "Object %llu: Aggregate=%llu, Offset=%llu, Length=%llu~", static_cast<Number>(id),
                   static_cast<Number>(place.aggregate), static_cast<Number>(place.offset),
                   static_cast<Number>(place.length));
@@ -116,7 +115,7 @@ static int gather(tmTxnDesc* txn, const Table<Bitfile>& bitfiles, std::uint32_t 
     int rc;
     for (const Bitfile& copy : bitfiles.scan(txn, rc)) {
         if (copy.node != node || poolTypeOf(copy.pool) != PoolType::primary) continue;
-        Aggregate row{thisServer, copy.id};
+        Aggregate row{copy.id};
         const int found = aggregates.fetch(txn, row);
         if (found && found != tbNotFound) return found;
         if (found) {

@@ -1,8 +1,6 @@
 // The copies in disk pools. What a node has in one filespace is a cluster: migration takes the largest ones first.
 #include "bitfile/bf_private.h"
 
-static constexpr std::uint32_t thisServer = 0;
-
 const BfPlaces dfPlaces{diskFileSegments, diskContents, damagedDiskCopies};
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
@@ -10,8 +8,7 @@ const BfPlaces dfPlaces{diskFileSegments, diskContents, damagedDiskCopies};
 DiskBitfile dfRowOf(const BfCopy& copy)
 {
     const BfCluster& in = copy.cluster;
-    return {thisServer,
-            copy.id,
+    return {copy.id,
             in.pool,
             in.node,
             in.group,
@@ -28,7 +25,7 @@ static BfRc dfAdd(tmTxnDesc* txn, const BfCopy& copy)
 {
     const BfCluster& in = copy.cluster;
     if (const BfRc rc = dfPlaces.add(txn, copy)) return rc;
-    if (const BfRc rc = bfInsert(txn, migrationBitfiles, {in.pool, thisServer, in.node, in.group, copy.id})) return rc;
+    if (const BfRc rc = bfInsert(txn, migrationBitfiles, {in.pool, in.node, in.group, copy.id})) return rc;
     BfTxn* const part = BfParticipate(txn);
     if (!part) return bfNoMemory;
     part->newOnDisk.add(in.pool, copy.id);
@@ -52,11 +49,11 @@ static BfRc dfFind(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies
 static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const BfCluster& in = copy.cluster;
-    DiskBitfile row{thisServer, copy.id, in.pool};
+    DiskBitfile row{copy.id, in.pool};
     if (copy.isCached) {
         if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
         if (const BfRc rc = dfForgetCached(txn, row)) return rc;
-    } else if (const BfRc rc = bfRemove(txn, migrationBitfiles, {in.pool, thisServer, in.node, in.group, copy.id})) {
+    } else if (const BfRc rc = bfRemove(txn, migrationBitfiles, {in.pool, in.node, in.group, copy.id})) {
         return rc;
     }
     if (const BfRc rc = bfRemove(txn, diskBitfiles, row)) return rc;
@@ -92,21 +89,20 @@ static BfRc dfSetDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
 static BfRc dfChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by)
 {
     if (const BfRc rc = bfLockCluster(txn, in)) return rc;
-    DiskCluster row{in.pool, thisServer, in.node, in.group};
+    DiskCluster row{in.pool, in.node, in.group};
     const BfRc found = bfFetch(txn, diskClusters, row);
     if (found && found != bfNotFound) return found;
     BfUsage usage{row.files, row.bytes, row.logicalBytes.value_or(row.bytes)};
     if (!bfApply(by, in, usage)) return bfInternal;
     if (!found) {
         if (const BfRc rc = bfRemove(txn, diskClusters, row)) return rc;
-        if (const BfRc rc = bfRemove(txn, migrationCandidates, {in.pool, row.bytes, thisServer, in.node, in.group}))
-            return rc;
+        if (const BfRc rc = bfRemove(txn, migrationCandidates, {in.pool, row.bytes, in.node, in.group})) return rc;
     }
     if (usage.files == 0) return bfOk;
     row.files = static_cast<std::uint32_t>(usage.files);
     row.bytes = usage.bytes;
     row.logicalBytes = usage.logicalBytes;
-    const BfRc rc = bfInsert(txn, migrationCandidates, {in.pool, row.bytes, thisServer, in.node, in.group});
+    const BfRc rc = bfInsert(txn, migrationCandidates, {in.pool, row.bytes, in.node, in.group});
     return rc ? rc : bfInsert(txn, diskClusters, row);
 }
 

@@ -2,11 +2,9 @@
 #include "bitfile/bfauditdb_private.h"
 #include "messages/bitfile.h"
 
-static constexpr std::uint32_t thisServer = 0;
-
 template <> void DiskFileAudit::correctCluster(DiskBitfile& row, const std::vector<BitfileSegment>&)
 {
-    MigrationBitfile candidate{row.pool, row.server, row.node, row.group, row.id};
+    MigrationBitfile candidate{row.pool, row.node, row.group, row.id};
     CachedBitfile cached = dfCachedRowOf(row); // without it the copy would stay for ever
     if (row.kind == DiskCopy::cached && !tables.find(cachedBitfiles, cached) &&
         control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX))
@@ -29,7 +27,7 @@ template <> void DiskFileAudit::checkClusters()
     std::map<BfCluster, BfUsage> counted;
     tables.each(diskBitfiles, [&](const DiskBitfile& row) {
         if (row.kind != DiskCopy::primary || row.deleted == 1) return;
-        Aggregate aggregate{row.server, row.id};
+        Aggregate aggregate{row.id};
         const bool isAggregate = tables.find(aggregates, aggregate);
         BfUsage& usage = counted[{Strategy::disk, row.pool, row.node, row.group}];
         usage.files += isAggregate ? aggregate.files : 1;
@@ -50,14 +48,13 @@ template <> void DiskFileAudit::checkClusters()
     });
     for (const auto& [cluster, usage] : counted) {
         const auto files = static_cast<std::uint32_t>(usage.files);
-        const DiskCluster right{cluster.pool, thisServer,  cluster.node,      cluster.group,
-                                files,        usage.bytes, usage.logicalBytes};
+        const DiskCluster right{cluster.pool, cluster.node, cluster.group, files, usage.bytes, usage.logicalBytes};
         DiskCluster row = right;
         const bool isGood = tables.find(diskClusters, row) && row.files == files && row.bytes == usage.bytes &&
                             row.logicalBytes.value_or(row.bytes) == usage.logicalBytes;
         if (!isGood && control.found(BF_AUDIT_BAD_OCCUPANCY_DATA, BF_AUDIT_BAD_OCCUPANCY_DATA_FIX))
             tables.replace(diskClusters, right);
-        MigrationCandidate candidate{cluster.pool, usage.bytes, thisServer, cluster.node, cluster.group};
+        MigrationCandidate candidate{cluster.pool, usage.bytes, cluster.node, cluster.group};
         if (!tables.find(migrationCandidates, candidate) && control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX))
             tables.insert(migrationCandidates, candidate);
     }
@@ -70,7 +67,7 @@ template <> void DiskFileAudit::checkReferences()
     const auto isExtra = [this] { return control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX); };
     const auto check = [&](const auto& table, auto fits) {
         tables.each(table, [&, fits](const auto& row) {
-            DiskBitfile file{row.server, row.id, row.pool};
+            DiskBitfile file{row.id, row.pool};
             if ((!tables.find(diskBitfiles, file) || !fits(row, file)) && isExtra()) tables.remove(table, row);
         });
     };

@@ -8,8 +8,6 @@
 #include "platform/clock.h"
 #include "platform/mutex.h"
 
-static constexpr std::uint32_t thisServer = 0;
-
 using Retrieved = std::pair<std::uint64_t, std::int32_t>; // a bitfile, and the pool of its copy
 static pkMutex mutex("last retrievals");
 static pkCondition wanted;
@@ -28,7 +26,7 @@ void DfQueueLastRtrv(const BfCopy& copy)
 // A date is good enough for an hour.
 static BfRc DfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
 {
-    DiskBitfile row{thisServer, one.first, one.second};
+    DiskBitfile row{one.first, one.second};
     if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
     const std::int64_t age = SecondsBetween(LocalDate(), row.lastRetrieve);
     if (age >= 0 && age < 3600) return bfOk;

@@ -14,7 +14,7 @@ static constexpr std::uint32_t thisServer = 0, deletesCopy = 2;
 
 const Table<ShredEntry> shredList{"BF.Shred.Bitfiles",
                                   7,
-                                  {&ShredEntry::server, &ShredEntry::seconds, &ShredEntry::file, &ShredEntry::id,
+                                  {thisServer, &ShredEntry::seconds, &ShredEntry::file, &ShredEntry::id,
                                    &ShredEntry::strategy, &ShredEntry::pool, &ShredEntry::volume, &ShredEntry::offset,
                                    &ShredEntry::length, nullptr, &ShredEntry::times, nullptr, &ShredEntry::action,
                                    &ShredEntry::segments}};
@@ -92,7 +92,7 @@ bool bfAwaitsShredding(tmTxnDesc* txn, std::uint32_t volume)
 {
     int rc;
     for (const VolumeContent& place : diskContents.scan(txn, rc, volume)) {
-        DiskBitfile row{place.server, place.id, place.pool};
+        DiskBitfile row{place.id, place.pool};
         if (!diskBitfiles.fetch(txn, row) && row.deleted == 1) return true;
     }
     return false;
@@ -111,7 +111,7 @@ bool bfLeaveToShredder(const PoolVolume& volume, outStreamDesc* out)
 
 static BfRc sizeOf(tmTxnDesc* txn, const ShredEntry& entry, std::uint64_t& bytes)
 {
-    DiskBitfile row{thisServer, entry.id, entry.pool};
+    DiskBitfile row{entry.id, entry.pool};
     const BfRc rc = kindOf(entry) != Kind::bitfile ? bfOk : bfFetch(txn, diskBitfiles, row);
     bytes = entry.file ? entry.length : row.storedSize;
     return rc == bfNotFound ? bfOk : rc;
@@ -188,10 +188,9 @@ BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
 {
     static constexpr std::uint64_t mostFiles = 64, mostBytes = 64 << 20;
     std::uint64_t sum = 0;
-    const tbColValue after[] = {last.server, last.seconds,  last.file,
-                                last.id,     last.strategy, static_cast<std::uint32_t>(last.pool),
-                                last.volume};
     const bool hasLast = last.seconds != 0;
+    const std::vector<tbColValue> after =
+        shredList.keyOf(last.seconds, last.file, last.id, last.strategy, last.pool, last.volume);
     const tbBounds bounds{hasLast ? tbColumns(after) : tbColumns(), {}, hasLast};
     int rc;
     tmTxn txn(HERE);
@@ -217,7 +216,7 @@ BfRc Pass::find(tmTxnDesc* txn, const ShredEntry& listed, std::vector<Waiting>& 
     Waiting one{listed};
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, listed.id, LockMode::exclusive, false)) return rc;
     if (const BfRc rc = bfFetch(txn, shredList, one.entry)) return rc == bfNotFound ? bfOk : rc;
-    DiskBitfile row{thisServer, listed.id, listed.pool};
+    DiskBitfile row{listed.id, listed.pool};
     const BfRc rc = bfFetch(txn, diskBitfiles, row);
     if (rc && rc != bfNotFound) return rc;
     if (!rc && row.deleted != 1) {
@@ -248,7 +247,7 @@ BfRc Pass::shred(const Step& step)
     }
     if (const SsRc rc = ssShred(txn, segments, step.front().times, figures.ignoresErrors)) return bfStorageRc(rc);
     for (const Waiting& one : found) {
-        const BfRc gone = bfRemove(txn, diskBitfiles, {thisServer, one.copy.id, one.copy.cluster.pool});
+        const BfRc gone = bfRemove(txn, diskBitfiles, {one.copy.id, one.copy.cluster.pool});
         if (gone && gone != bfNotFound) return gone;
         if (const BfRc rc = dfPlaces.erase(txn, one.copy)) return rc;
         if (const BfRc rc = bfRemove(txn, shredList, one.entry)) return rc;
@@ -273,7 +272,7 @@ BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, entry.id, LockMode::shared, false)) return rc;
-    Aggregate row{thisServer, entry.id};
+    Aggregate row{entry.id};
     const BfRc found = bfFetch(txn, aggregates, row);
     bfUnlockId(txn, BfLock::bitfile, entry.id);
     if (found && found != bfNotFound) return found;

@@ -1,5 +1,4 @@
 // How much of disk pools could move on, and copies that have moved on but stay for as long as nobody needs their room.
-#include <array>
 #include <map>
 
 #include "bitfile/bf_private.h"
@@ -8,8 +7,6 @@
 #include "db/steps.h"
 #include "kernel/options.h"
 #include "platform/mutex.h"
-
-static constexpr std::uint32_t thisServer = 0;
 
 // ---- What can migrate ----------------------------------------------------------------------------------------------
 
@@ -71,19 +68,17 @@ BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<boo
 BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last, const std::function<bool(const DiskBitfile&)>& take,
                       std::uint64_t first)
 {
-    using tbfield::get;
     int rc;
     for (bool isBefore = true; isBefore;) { // the first one of a group
         const bool hasBegun = last.id != 0; // before, no group can be named: the table sorts some of them before 0
         if (hasBegun && first) last.id = std::max(last.id, first - 1);
-        const std::array<tbColValue, 5> key{get(last.pool), get(thisServer), get(last.node), get(last.group),
-                                            get(last.id)};
-        const tbColumns node = tbColumns(key).first(3);
+        const auto node = migrationBitfiles.keyOf(last.pool, last.node);
+        const auto key = migrationBitfiles.keyOf(last.pool, last.node, last.group, last.id);
         isBefore = false;
         for (const MigrationBitfile& row :
              migrationBitfiles.scanBetween(txn, rc, {hasBegun ? key : node, node, hasBegun})) {
             isBefore = row.id < first;
-            DiskBitfile bitfile{thisServer, row.id, row.pool};
+            DiskBitfile bitfile{row.id, row.pool};
             const BfRc found = isBefore ? bfNotFound : bfFetch(txn, diskBitfiles, bitfile);
             if (found && found != bfNotFound) return found;
             if (!found && !take(bitfile)) break;
@@ -114,7 +109,7 @@ CachedBitfile dfCachedRowOf(const DiskBitfile& row)
     const Date& used = row.lastRetrieve;
     const std::uint32_t day = std::uint32_t{used.year} << 16 | std::uint32_t{used.month} << 8 | used.day;
     const std::uint64_t size = row.storedSize >> 16;
-    return {row.pool, size > day ? 0 : day - static_cast<std::uint32_t>(size), row.server, row.id, row.storedSize};
+    return {row.pool, size > day ? 0 : day - static_cast<std::uint32_t>(size), row.id, row.storedSize};
 }
 
 BfRc dfForgetCached(tmTxnDesc* txn, const DiskBitfile& row)
@@ -128,12 +123,12 @@ BfRc dfRankCached(tmTxnDesc* txn, const DiskBitfile& row) { return bfInsert(txn,
 BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy)
 {
     const BfCluster& in = copy.cluster;
-    DiskBitfile row{thisServer, copy.id, in.pool};
+    DiskBitfile row{copy.id, in.pool};
     if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
     row.kind = DiskCopy::cached;
     const int updated = diskBitfiles.update(txn, row, &DiskBitfile::kind);
     if (const BfRc rc = bfTableRc(HERE, updated, DIAG_TB_UPDATE, diskBitfiles)) return rc;
-    if (const BfRc rc = bfRemove(txn, migrationBitfiles, {in.pool, thisServer, in.node, in.group, copy.id})) return rc;
+    if (const BfRc rc = bfRemove(txn, migrationBitfiles, {in.pool, in.node, in.group, copy.id})) return rc;
     return dfRankCached(txn, row);
 }
 

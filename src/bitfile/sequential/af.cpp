@@ -5,7 +5,6 @@
 #include "messages/bitfile.h"
 #include "storage/sequential/as.h"
 
-static constexpr std::uint32_t thisServer = 0;
 static constexpr BfPlaces places{sequentialFileSegments, sequentialContents, damagedSequentialCopies};
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
@@ -23,7 +22,7 @@ static void noteVolumes(tmTxnDesc* txn, const BfCopy& copy, bool isNew)
 static VolumeContent partialContent(const BfCopy& copy, std::uint32_t number)
 {
     const SsSegment& at = copy.stored.segments[number];
-    return {at.volume, at.start, at.offset, copy.cluster.pool, thisServer, copy.id, number};
+    return {at.volume, at.start, at.offset, copy.cluster.pool, copy.id, number};
 }
 
 static BfRc afAdd(tmTxnDesc* txn, const BfCopy& copy)
@@ -31,8 +30,7 @@ static BfRc afAdd(tmTxnDesc* txn, const BfCopy& copy)
     const BfCluster& in = copy.cluster;
     const auto count = static_cast<std::uint32_t>(copy.stored.segments.size());
     const auto format = static_cast<std::uint32_t>(copy.stored.format);
-    const SequentialBitfile row{thisServer, copy.id,           in.pool, in.node,    in.group,
-                                format,     copy.stored.bytes, count,   LocalDate()};
+    const SequentialBitfile row{copy.id, in.pool, in.node, in.group, format, copy.stored.bytes, count, LocalDate()};
     if (const BfRc rc = places.add(txn, copy)) return rc;
     for (std::uint32_t number = 0; count > 1 && number < count; number++)
         if (const BfRc rc = bfInsert(txn, partialContents, partialContent(copy, number))) return rc;
@@ -56,7 +54,7 @@ static BfRc afFind(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies
 static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const auto count = static_cast<std::uint32_t>(copy.stored.segments.size());
-    if (const BfRc rc = bfRemove(txn, sequentialBitfiles, {thisServer, copy.id, copy.cluster.pool})) return rc;
+    if (const BfRc rc = bfRemove(txn, sequentialBitfiles, {copy.id, copy.cluster.pool})) return rc;
     for (std::uint32_t number = 0; count > 1 && number < count; number++)
         if (const BfRc rc = bfRemove(txn, partialContents, partialContent(copy, number))) return rc;
     noteVolumes(txn, copy, false);
@@ -98,7 +96,7 @@ static BfRc countCluster(tmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
     for (const SequentialBitfile& row : sequentialBitfiles.scan(txn, rc)) {
         if (BfCluster{Strategy::sequential, row.pool, row.node, row.group} != in) continue;
         BfCopy copy{row.id, in};
-        Aggregate aggregate{thisServer, row.id};
+        Aggregate aggregate{row.id};
         if (const BfRc failed = places.read(txn, row.segments, copy)) return failed;
         const BfRc found = bfFetch(txn, aggregates, aggregate);
         if (found && found != bfNotFound) return found;
@@ -112,8 +110,8 @@ static BfRc countVolume(tmTxnDesc* txn, VolumeCluster& cluster)
     int rc;
     cluster.bytes = 0;
     for (const VolumeContent& place : sequentialContents.scan(txn, rc, cluster.volume)) {
-        SequentialBitfile file{thisServer, place.id, place.pool};
-        BitfileSegment segment{place.pool, thisServer, place.id, place.number};
+        SequentialBitfile file{place.id, place.pool};
+        BitfileSegment segment{place.pool, place.id, place.number};
         if (const BfRc failed = bfFetch(txn, sequentialBitfiles, file)) return failed;
         if (const BfRc failed = bfFetch(txn, sequentialFileSegments, segment)) return failed;
         if (file.node == cluster.node && file.group == cluster.group) cluster.bytes += segment.size;
@@ -154,7 +152,7 @@ static BfRc leaveVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volum
 
 static BfRc changeVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volume, std::int64_t bytes)
 {
-    VolumeCluster row{volume, thisServer, in.node, in.group, in.pool};
+    VolumeCluster row{volume, in.node, in.group, in.pool};
     const BfRc found = bfFetch(txn, volumeClusters, row);
     if (found && found != bfNotFound) return found;
     if (!found)
@@ -173,7 +171,7 @@ static BfRc changeVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volu
 static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by)
 {
     if (const BfRc rc = bfLockCluster(txn, in)) return rc;
-    SequentialCluster row{in.pool, thisServer, in.node, in.group};
+    SequentialCluster row{in.pool, in.node, in.group};
     const BfRc found = bfFetch(txn, sequentialClusters, row);
     if (found && found != bfNotFound) return found;
     BfUsage usage{row.files, row.bytes, row.logicalBytes.value_or(row.bytes)};
@@ -187,7 +185,7 @@ static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Ch
     row.bytes = usage.bytes;
     row.logicalBytes = usage.logicalBytes;
     if (by.lastVolume) row.lastVolume = by.lastVolume;
-    VolumeCluster last{row.lastVolume, thisServer, in.node, in.group};
+    VolumeCluster last{row.lastVolume, in.node, in.group};
     const BfRc stays = row.lastVolume ? bfFetch(txn, volumeClusters, last) : bfOk;
     if (stays && stays != bfNotFound) return stays;
     if (stays) row.lastVolume = 0; // nothing of the cluster is left there

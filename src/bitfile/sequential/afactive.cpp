@@ -4,8 +4,6 @@
 #include "bitfile/bfinventory.h"
 #include "storage/sequential/as.h"
 
-static constexpr std::uint32_t thisServer = 0;
-
 static bool isInActivePool(const BfCopy& copy) { return poolTypeOf(copy.cluster.pool) == PoolType::activeData; }
 
 static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part) // by so much of the copy, of 1
@@ -23,14 +21,14 @@ bool AfIsActive(tmTxnDesc* txn, std::uint64_t id) { return bfInventory().isActiv
 
 static BfRc findInactivePart(tmTxnDesc* txn, std::uint64_t id, double& part)
 {
-    Aggregate row{thisServer, id};
+    Aggregate row{id};
     const BfRc found = bfFetch(txn, aggregates, row);
     part = 0;
     if (found || row.size == 0) return found == bfNotFound ? bfOk : found;
     std::uint64_t active = 0;
     int rc;
-    for (const AggregateMember& member : aggregateMembers.scan(txn, rc, thisServer, id)) {
-        AggregatedFile file{thisServer, member.file, id};
+    for (const AggregateMember& member : aggregateMembers.scan(txn, rc, id)) {
+        AggregatedFile file{member.file, id};
         if (const BfRc failed = bfFetch(txn, aggregatedFiles, file)) return failed;
         if (AfIsActive(txn, file.file)) active += file.length;
     }

@@ -4,13 +4,11 @@
 #include "bitfile/bfauditdb_private.h"
 #include "messages/bitfile.h"
 
-static constexpr std::uint32_t thisServer = 0;
-
 // The volume tells whose data it has. If it does not, the inventory knows.
 template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments)
 {
-    VolumeCluster known{segments.front().volume, thisServer, row.node, row.group};
+    VolumeCluster known{segments.front().volume, row.node, row.group};
     if (tables.find(volumeClusters, known)) return;
     std::uint32_t node = 0, group = 0;
     if (!owners.findCluster(row.id, node, group) || (node == row.node && group == row.group)) return;
@@ -32,14 +30,14 @@ struct Counted {
 
 static void count(AuditTables& tables, const SequentialBitfile& file, Counted& counted)
 {
-    Aggregate aggregate{thisServer, file.id};
+    Aggregate aggregate{file.id};
     const bool isAggregate = tables.find(aggregates, aggregate);
     SequentialCluster& cluster = counted.clusters[{Strategy::sequential, file.pool, file.node, file.group}];
     cluster.files += isAggregate ? aggregate.files : 1;
     std::uint64_t bytes = 0;
-    for (const BitfileSegment& segment : tables.all(sequentialFileSegments, file.pool, thisServer, file.id)) {
+    for (const BitfileSegment& segment : tables.all(sequentialFileSegments, file.pool, file.id)) {
         VolumeCluster& onVolume = counted.onVolumes[{segment.volume, file.node, file.group}];
-        onVolume = {segment.volume, thisServer, file.node, file.group, file.pool, onVolume.bytes + segment.size};
+        onVolume = {segment.volume, file.node, file.group, file.pool, onVolume.bytes + segment.size};
         cluster.lastVolume = std::max(cluster.lastVolume, segment.volume);
         bytes += segment.size;
     }
@@ -66,8 +64,8 @@ template <> void SequentialFileAudit::checkClusters()
             tables.remove(volumeClusters, row);
     });
     for (auto& [cluster, right] : counted.clusters) {
-        SequentialCluster row{cluster.pool, thisServer, cluster.node, cluster.group};
-        VolumeCluster last{0, thisServer, row.node, row.group};
+        SequentialCluster row{cluster.pool, cluster.node, cluster.group};
+        VolumeCluster last{0, row.node, row.group};
         bool isFound = tables.find(sequentialClusters, row);
         last.volume = row.lastVolume;
         isFound = isFound && (row.lastVolume == 0 || tables.find(volumeClusters, last));
@@ -91,14 +89,14 @@ template <> void SequentialFileAudit::checkClusters()
 
 static bool isSame(const VolumeContent& a, const VolumeContent& b)
 {
-    return std::tie(a.pool, a.server, a.id, a.number) == std::tie(b.pool, b.server, b.id, b.number);
+    return std::tie(a.pool, a.id, a.number) == std::tie(b.pool, b.id, b.number);
 }
 
 // The files that go on elsewhere have a second row for each of their places.
 template <> void SequentialFileAudit::checkReferences()
 {
     const auto isInParts = [this](const VolumeContent& place) {
-        SequentialBitfile file{place.server, place.id, place.pool};
+        SequentialBitfile file{place.id, place.pool};
         return tables.find(sequentialBitfiles, file) && file.segments > 1;
     };
     tables.each(sequentialContents, [&](const VolumeContent& place) {
@@ -114,7 +112,7 @@ template <> void SequentialFileAudit::checkReferences()
             tables.remove(partialContents, row);
     });
     tables.each(damagedSequentialCopies, [&](const DamagedCopy& row) {
-        SequentialBitfile file{row.server, row.id, row.pool};
+        SequentialBitfile file{row.id, row.pool};
         if (!tables.find(sequentialBitfiles, file) && isExtra()) tables.remove(damagedSequentialCopies, row);
     });
     afAuditBackupOptimization(control, tables);

@@ -5,8 +5,6 @@
 #include "bitfile/bfcopy.h"
 #include "storage/sequential/as.h"
 
-static constexpr std::uint32_t thisServer = 0;
-
 static std::uint32_t groupOf(tmTxnDesc* txn, std::uint32_t node) // 0: it is in none
 {
     CollocatedNode member{node};
@@ -15,27 +13,27 @@ static std::uint32_t groupOf(tmTxnDesc* txn, std::uint32_t node) // 0: it is in 
 
 static bool hasFilespace(tmTxnDesc* txn, std::uint32_t volume, const BfCluster& in)
 {
-    VolumeCluster row{volume, thisServer, in.node, in.group};
+    VolumeCluster row{volume, in.node, in.group};
     return bfFetch(txn, volumeClusters, row) == bfOk;
 }
 
 static bool hasNode(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t node)
 {
     VolumeCluster row;
-    return volumeClusters.first(txn, row, volume, thisServer, node) == tbOk;
+    return volumeClusters.first(txn, row, volume, node) == tbOk;
 }
 
 static bool hasGroup(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t group)
 {
     int rc;
-    for (const VolumeCluster& one : volumeClusters.scan(txn, rc, volume, thisServer))
+    for (const VolumeCluster& one : volumeClusters.scan(txn, rc, volume))
         if (groupOf(txn, one.node) == group) return true;
     return false;
 }
 
 static std::uint32_t lastVolumeOf(tmTxnDesc* txn, const BfCluster& in)
 {
-    SequentialCluster row{in.pool, thisServer, in.node, in.group};
+    SequentialCluster row{in.pool, in.node, in.group};
     return bfFetch(txn, sequentialClusters, row) ? 0 : row.lastVolume;
 }
 

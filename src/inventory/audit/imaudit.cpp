@@ -21,7 +21,7 @@ template <typename Row>
 static bool findBitfile(AuditTables& tables, const Table<Row>& table, std::uint64_t id, AuditedData& data)
 {
     Row row;
-    if (!tables.findFirst(table, row, std::uint32_t{0}, id)) return false;
+    if (!tables.findFirst(table, row, id)) return false;
     data = {row.node, row.group, data.size ? data.size : row.size};
     return true;
 }
@@ -30,7 +30,7 @@ bool imFindData(AuditTables& tables, std::uint64_t id, AuditedData& data)
 {
     data = {};
     std::uint64_t bitfile = id;
-    const std::vector<AggregatedFile> places = tables.all(aggregatedFiles, std::uint32_t{0}, id);
+    const std::vector<AggregatedFile> places = tables.all(aggregatedFiles, id);
     for (const AggregatedFile& place : places) {
         if (!place.length) continue;
         bitfile = place.aggregate;

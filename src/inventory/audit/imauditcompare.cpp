@@ -30,7 +30,7 @@ std::uint64_t idOf(const SequentialBitfile& row) { return row.id; }
 template <typename Row> class DataIds // of a table that is sorted by them
 {
 public:
-    DataIds(tmTxnDesc* txn, const Table<Row>& table) : rows(table.scan(txn, rc, std::uint32_t{0})), at(rows.begin()) {}
+    DataIds(tmTxnDesc* txn, const Table<Row>& table) : rows(table.scan(txn, rc)), at(rows.begin()) {}
     bool has(std::uint64_t id) // which is higher than the last one
     {
         while (at != rows.end() && idOf(*at) < id) ++at;

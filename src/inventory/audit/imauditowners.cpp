@@ -60,8 +60,7 @@ bool InventoryOwners::has(std::uint64_t id, std::uint32_t node, std::uint32_t gr
 bool InventoryOwners::findCluster(std::uint64_t bitfile, std::uint32_t& node, std::uint32_t& group)
 {
     std::vector<std::uint64_t> ids{bitfile};
-    for (const AggregateMember& member : tables.all(aggregateMembers, std::uint32_t{0}, bitfile))
-        ids.push_back(member.file);
+    for (const AggregateMember& member : tables.all(aggregateMembers, bitfile)) ids.push_back(member.file);
     for (const std::uint64_t id : ids) {
         StoredObject object{id};
         if (!tables.find(storedObjects, object)) continue;
