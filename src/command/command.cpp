@@ -274,10 +274,12 @@ static AdmRc run(admCmdDesc& cmd, const Command& command)
     return rc;
 }
 
-// While nobody has confirmed a date that looks wrong, nothing may be changed that could depend on it.
+// While nobody has confirmed a date that looks wrong, nothing may be changed that could depend on it. Nobody sees what
+// a schedule does, so that its script stops when the clock goes wrong meanwhile.
 static AdmRc checkDate(const admCmdDesc& cmd)
 {
-    if (!cmd.session->mustAcceptDate || cmd.administrator == serverConsole || cmd.name == "ACCEPT DATE") return RC_OK;
+    const bool isFree = !cmd.session->mustAcceptDate || cmd.administrator == serverConsole;
+    if ((isFree && Scheduled::by().schedule.empty()) || cmd.name == "ACCEPT DATE") return RC_OK;
     if (admCheckServerDate()) return RC_OK;       // somebody has set the clock right
     if (cmd.name == "ROLLBACK") return RC_NOAUTH; // clients give it by themselves
     outTextf(cmd.out, ADM_BAD_DATE);

@@ -2,6 +2,7 @@
 // there, so nobody ever relies on a part of one.
 #include "drm/drmprepare.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include "command/admsettings.h"
@@ -229,12 +230,14 @@ static void test(const DrmPrParms& parms, const std::string& name)
     if (rc) outDiagf(HERE, "Recovery plan %s could not be read again (%d).~", name.c_str(), rc);
 }
 
-// The older ones that this server has written under the same names, and what a sudden end has left of any.
+// The older ones that this server has written under the same names, and what a sudden end has left of any. Those of a
+// clock that was ahead would seem to be the newest.
 static void removeOld(const DrmPlan& plan)
 {
     const std::string ours = outGetMsgText(DRM_PLAN_DESC_001, admGetSettings().serverName) + "\n";
     const Date since = AddDays(plan.date, -static_cast<int>(plan.parms.settings.planDays));
-    const std::string base = plan.fileBase(), oldest = base + drmPrStamp(since);
+    const std::string base = plan.fileBase(), oldest = base + drmPrStamp(since),
+                      now = base + drmPrStamp(std::max(plan.date, LocalDate()));
     std::vector<std::string> names;
     (void)folderList(folderOf(plan.prefix), names);
     for (const std::string& found : names) {
@@ -242,7 +245,7 @@ static void removeOld(const DrmPlan& plan)
         const bool isPlan = name.starts_with(base) && name.size() == oldest.size() &&
                             name.find_first_not_of("0123456789.", base.size()) == name.npos;
         std::string start;
-        if (!isPlan || name >= oldest) continue;
+        if (!isPlan || (name >= oldest && name <= now)) continue;
         if (found != name)
             fileRemoveUnfinished(file);
         else if (fileReadStart(file, start) == 0 && start.find(ours) != start.npos)

@@ -152,7 +152,10 @@ template <typename Work> [[nodiscard]] ImRc forEach(tmTxnDesc* txn, Place& place
 class ExpirationRun
 {
 public:
-    ExpirationRun(const ImExpiration& wanted, ExpirationStatus& status) : wanted(wanted), status(status) {}
+    ExpirationRun(const ImExpiration& wanted, ExpirationStatus& status, Date now)
+        : wanted(wanted), status(status), now(now)
+    {
+    }
     [[nodiscard]] ImRc run();
 
     struct Turn { // at a filespace
@@ -168,6 +171,7 @@ public:
 
     const ImExpiration& wanted;
     ExpirationStatus& status;
+    const Date now;
 
 private:
     bool isPartial() const { return wanted.lastNode != 0; }
@@ -228,7 +232,7 @@ private:
     Place place{};
     std::uint32_t largest = largestBatch, limit = largestBatch;
     std::optional<ExpiringObject> entered{}, reported{}, told{}; // the last ones of these groups and filespaces
-    ImGroupRetention retention{};                                // of the group of the one entered
+    ImGroupRetention retention{run.now};                         // of the group of the one entered
     bool hasGroups = true;                                       // backups in the locked filespace
 };
 
@@ -582,7 +586,7 @@ ImRc ExpirationRun::removeForeign()
     }
     for (const ImForeignFs& fs : all) {
         ImForeignCounts counts;
-        const ImRc rc = ExpireVirtualVolumeData(fs, status, counts);
+        const ImRc rc = ExpireVirtualVolumeData(fs, now, status, counts);
         status.add({counts.examined, 0, counts.deleted, counts.errors});
         if (rc) return rc;
     }
@@ -659,7 +663,7 @@ static void summarize(const ImExpiration& wanted, const ExpirationStatus& status
 static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
 {
     outStreamDesc* const out = procListener();
-    const Date started = LocalDate();
+    const Date started = LocalDate(); // by which all is judged: the clock can go wrong while this works
     outTextLogf(out, IMEXP_STARTED, pkGetThreadContext().process);
     if (!admCheckServerDate()) {
         outTextLogf(out, ADM_BAD_DATE);
@@ -667,9 +671,9 @@ static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
     }
     imPurgeExpiredRestores();
     if (options.selfTuneBufPoolSize) bufResetStats(); // the pool goes by what this run needs
-    ImRc rc = ExpirationRun(wanted, status).run();
+    ImRc rc = ExpirationRun(wanted, status, started).run();
     ImHistoryCounts history;
-    const ImRc ofHistory = ExpireVolumeHistory(status, out, history);
+    const ImRc ofHistory = ExpireVolumeHistory(started, status, out, history);
     status.add(
         {.examined = history.examined, .errors = history.errors, .dbBackups = history.backups, .plans = history.plans});
     if (!rc) rc = ofHistory;

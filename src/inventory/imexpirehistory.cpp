@@ -22,11 +22,11 @@ static std::pair<VolHistType, std::uint64_t> seriesOf(const VolHistRow& entry)
 }
 
 // A series is as old as its last backup.
-static int findOld(tmTxnDesc* txn, const DrmSettings& settings, std::vector<VolHistRow>& found, std::uint32_t& examined)
+static int findOld(tmTxnDesc* txn, const DrmSettings& settings, Date now, std::vector<VolHistRow>& found,
+                   std::uint32_t& examined)
 {
     IcNewestBackups newest;
     if (const int rc = newest.read(txn)) return rc;
-    const Date now = LocalDate();
     std::set<std::pair<VolHistType, std::uint64_t>> kept;
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
@@ -53,7 +53,7 @@ static bool isOnServer(const VolHistRow& entry, outStreamDesc* out, std::uint32_
     return false;
 }
 
-ImRc ExpireVolumeHistory(const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts)
+ImRc ExpireVolumeHistory(Date now, const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts)
 {
     outTextLogf(out, IMEXP_DB_EXP_STARTED, pkGetThreadContext().process);
     tmTxn txn(HERE);
@@ -62,7 +62,7 @@ ImRc ExpireVolumeHistory(const procStatus& status, outStreamDesc* out, ImHistory
     if (const int rc = drmReadSettings(txn, settings)) return imTableRc(HERE, rc, DIAG_TB_FETCH, drmAttributes);
     if (icLockVolHist(txn)) return imLockConflict; // a backup that ends now is either there or not
     std::vector<VolHistRow> old;
-    if (const int rc = findOld(txn, settings, old, counts.examined))
+    if (const int rc = findOld(txn, settings, now, old, counts.examined))
         return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
     std::uint32_t backups = 0, plans = 0;
     for (const VolHistRow& entry : old) {

@@ -12,4 +12,4 @@ struct ImHistoryCounts {
     std::uint32_t examined = 0, backups = 0, plans = 0, errors = 0; // volumes
 };
 // Deletes nothing when the process is cancelled, or after a failure, which has been told.
-[[nodiscard]] ImRc ExpireVolumeHistory(const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts);
+[[nodiscard]] ImRc ExpireVolumeHistory(Date now, const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts);

@@ -14,19 +14,19 @@ static constexpr std::size_t markOffset = 10, dateOffset = 34; // fixed: stored
 static constexpr char version = 1, isMarked = 1;
 
 // imInternal: it makes no sense.
-static ImRc isOver(const std::string& info, std::uint32_t graceDays, bool& is)
+static ImRc isOver(const std::string& info, Date now, std::uint32_t graceDays, bool& is)
 {
     is = false;
     if (info.size() < dateOffset + verbDateSize || info[0] != version) return imInternal;
     if (info[markOffset] != isMarked) return imOk;
-    const Date marked = smVerbToDate(std::as_bytes(std::span(info)).data() + dateOffset), now = LocalDate();
+    const Date marked = smVerbToDate(std::as_bytes(std::span(info)).data() + dateOffset);
     if (!IsValidDate(marked)) return imInternal;
     is = (marked < now ? static_cast<std::uint32_t>(DaysBetween(now, marked)) : 0) >= graceDays;
     return imOk;
 }
 
 // The mark can have been taken back since it was read.
-static ImRc removeObject(const ArchiveObject& seen, std::uint32_t graceDays, std::uint32_t& deleted)
+static ImRc removeObject(const ArchiveObject& seen, Date now, std::uint32_t graceDays, std::uint32_t& deleted)
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
@@ -35,13 +35,13 @@ static ImRc removeObject(const ArchiveObject& seen, std::uint32_t graceDays, std
     bool is = false;
     const int found = archiveObjects.fetch(txn, row);
     if (found) return found == tbNotFound ? imOk : imTableRc(HERE, found, DIAG_TB_FETCH, archiveObjects);
-    if (const ImRc rc = isOver(row.info, graceDays, is)) return rc;
+    if (const ImRc rc = isOver(row.info, now, graceDays, is)) return rc;
     if (!is) return imOk;
     if (const ImRc rc = imDeleteObject(txn, {.id = row.id, .ignoresRetention = true}, deleted)) return rc;
     return imCommit(HERE, txn);
 }
 
-ImRc ExpireVirtualVolumeData(const ImForeignFs& in, const procStatus& status, ImForeignCounts& counts)
+ImRc ExpireVirtualVolumeData(const ImForeignFs& in, Date now, const procStatus& status, ImForeignCounts& counts)
 {
     static constexpr std::uint32_t mostTold = 64;
     tmTxn txn(HERE);
@@ -52,8 +52,8 @@ ImRc ExpireVirtualVolumeData(const ImForeignFs& in, const procStatus& status, Im
         counts.examined++;
         bool is = false;
         std::uint32_t deleted = 0;
-        ImRc failed = isOver(row.info, in.graceDays, is);
-        if (!failed && is) failed = removeObject(row, in.graceDays, deleted);
+        ImRc failed = isOver(row.info, now, in.graceDays, is);
+        if (!failed && is) failed = removeObject(row, now, in.graceDays, deleted);
         if (!failed) counts.deleted += deleted;
         if (failed && counts.errors++ < mostTold)
             outDiagf(HERE, "Error %d with object %s, which another server keeps here.", failed,

@@ -15,4 +15,5 @@ struct ImForeignCounts {
     std::uint32_t errors = 0;
 };
 // Ends early when the process is cancelled.
-[[nodiscard]] ImRc ExpireVirtualVolumeData(const ImForeignFs& in, const procStatus& status, ImForeignCounts& counts);
+[[nodiscard]] ImRc ExpireVirtualVolumeData(const ImForeignFs& in, Date now, const procStatus& status,
+                                           ImForeignCounts& counts);

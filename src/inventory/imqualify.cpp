@@ -32,7 +32,6 @@ static Days findDays(tmTxnDesc* txn, const ExpiringObject& entry, const Policy& 
 
 ImRc ImGroupRetention::GetExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet)
 {
-    now = LocalDate();
     if (entry.copy == ImCopy::objectSet) return imOk; // each has its own
     const PolicyPointer policy = pmOpenDomain(entry.node);
     if (!policy) {

@@ -46,6 +46,7 @@ private:
 class ImGroupRetention
 {
 public:
+    explicit ImGroupRetention(Date now) : now(now) {}
     // For the group of this entry. Another class takes the place of one that is gone, which is told unless it is quiet.
     // A failure is told.
     [[nodiscard]] ImRc GetExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet);
@@ -64,7 +65,7 @@ private:
     [[nodiscard]] ImRc DetermineBackupRetention(tmTxnDesc* txn, std::uint64_t id, Date& limit) const;
 
     ImArchivedTrees trees{};
-    Date now{};
+    const Date now;
     // What began before these has been kept long enough; none: nothing has.
     Date extra{}, only{}; // of backups: while the file has a newer version, and the last one of a file that is gone
     Date days{};          // of archives

@@ -254,7 +254,9 @@ static AdmAnswer noteDeletion(Date before)
     SchedulerSettings settings;
     if (!txn) return admNoMemory;
     if (const AdmAnswer answer = csGetSettingsForChange(txn, settings)) return answer;
-    settings.eventsDeletedBefore = std::max(settings.eventsDeletedBefore, before);
+    const Date now = LocalDate();
+    Date& last = settings.eventsDeletedBefore; // later than now: nobody knows what a clock that was ahead has cost
+    last = last > now ? now : std::max(last, before);
     const int rc = schedulerSettings.update(txn, settings, &SchedulerSettings::eventsDeletedBefore);
     return rc ? admAnswerOfTable(rc) : admAnswerOfTxn(txn.end());
 }

@@ -439,9 +439,11 @@ static void CsEventDeletionThread(Date before)
 static void deleteOldEvents(Date& lastTry)
 {
     const SchedulerSettings settings = csGetSettings();
-    Date before = AddDays(LocalDate(), -int{settings.eventDays});
+    const Date now = LocalDate(), deletedBefore = settings.eventsDeletedBefore;
+    Date before = AddDays(now, -int{settings.eventDays});
     before.hour = before.minute = before.second = 0;
-    if (before <= lastTry || before <= settings.eventsDeletedBefore) return;
+    const bool isDone = before <= deletedBefore && deletedBefore <= now; // else the clock was ahead
+    if (before == lastTry || isDone) return;
     lastTry = before;
     if (!csBeginThread("CsEventDeletionThread", [before] { CsEventDeletionThread(before); }))
         outMsgf(CS_DELEVENT_THREAD);

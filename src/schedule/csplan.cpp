@@ -44,6 +44,15 @@ static int findUnreported(tmTxnDesc* txn, const ScheduleEvent& before, std::opti
     return rc == tbNotFound ? int{tbOk} : rc;
 }
 
+// A window that is not over yet can seem to have been missed while the clock was ahead.
+static int fetchUnlessMissed(tmTxnDesc* txn, ScheduleEvent& event)
+{
+    const int rc = scheduleEvents.fetch(txn, event);
+    if (rc || event.status != EventStatus::missed) return rc;
+    const int removed = scheduleEvents.remove(txn, event);
+    return removed ? removed : int{tbNotFound};
+}
+
 int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last)
 {
     const Date now = LocalDate();
@@ -51,7 +60,7 @@ int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t no
     ScheduleWindow window = now > schedule.expiration ? ScheduleWindow{} : CsComputeNextExecution(schedule, now);
     for (; !window.isNone(); window = CsComputeNextExecution(schedule, window.deadline)) {
         event.start = window.start;
-        const int rc = scheduleEvents.fetch(txn, event);
+        const int rc = fetchUnlessMissed(txn, event);
         if (rc == tbNotFound || (!rc && !isUsed(event))) break;
         if (rc) return rc;
         last = window.start;

@@ -167,6 +167,26 @@ int csReportResults(const ScheduleResult& result)
     return tbOk;
 }
 
+static int sever(tmTxnDesc* txn, ScheduleEvent event)
+{
+    event.status = EventStatus::severed;
+    event.result = csMissed;
+    return scheduleEvents.update(txn, event, &ScheduleEvent::status, &ScheduleEvent::result);
+}
+
+void csSeverLostEvents()
+{
+    tmTxn txn(HERE);
+    std::vector<ScheduleEvent> lost;
+    int rc;
+    if (!txn) return;
+    for (const ScheduleEvent& event : scheduleEvents.scan(txn, rc))
+        if (event.node != csServerNode && event.isOpen()) lost.push_back(event);
+    for (const ScheduleEvent& event : lost)
+        if (!rc) rc = sever(txn, event);
+    if (rc || txn.end() != tmOk) outDiagf(HERE, "Events that a sudden end has cut off stay open, result %d.", rc);
+}
+
 // The client can still tell its result in another session, or begin again. Others may work for the same run.
 static void csRecordEventResult(SESSDESC& sess)
 {
@@ -176,9 +196,7 @@ static void csRecordEventResult(SESSDESC& sess)
     tmTxn txn(HERE);
     if (!txn || csLockWindow(txn, event.domain, event.schedule, event.node)) return;
     if (scheduleEvents.fetch(txn, event) || !event.isOpen()) return;
-    event.status = EventStatus::severed;
-    event.result = csMissed;
-    const int rc = scheduleEvents.update(txn, event, &ScheduleEvent::status, &ScheduleEvent::result);
+    const int rc = sever(txn, event);
     if (rc || txn.end() != tmOk) outDiagf(HERE, "Error %d occurred reporting an abnormal termination code.~", rc);
 }
 

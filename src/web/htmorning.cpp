@@ -1,8 +1,10 @@
 // The first page: what an administrator asks each morning, answered from the tables of the server.
+#include "command/admdate.h"
 #include "command/queryright.h"
 #include "device/mms/mmsrequest.h"
 #include "device/pvrclass.h"
 #include "kernel/pkthread.h"
+#include "messages/command.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -24,13 +26,15 @@ struct Question {
 };
 } // namespace
 
+// What has worked for days can fail at last, and counts from then on.
 static const Question questions[] = {
     {ID_FAILED,
      {{"EVENT", false,
-       "SELECT SCHEDULE_NAME,NODE_NAME,STATUS,REASON FROM EVENTS WHERE SCHEDULED_START>=CURRENT_TIMESTAMP - 1 DAY AND "
-       "STATUS IN ('Failed','Failed - no restart','Missed','Severed') ORDER BY NODE_NAME"}, // those of the server first
+       "SELECT SCHEDULE_NAME,NODE_NAME,STATUS,REASON FROM EVENTS WHERE (SCHEDULED_START>=CURRENT_TIMESTAMP - 1 DAY OR "
+       "COMPLETED>=CURRENT_TIMESTAMP - 1 DAY) AND STATUS IN ('Failed','Failed - no restart','Missed','Severed') "
+       "ORDER BY NODE_NAME"}, // those of the server first
       {"ACTIVITYLOG", false,
-       "SELECT ACTIVITY,ENTITY,START_TIME FROM SUMMARY WHERE START_TIME>=CURRENT_TIMESTAMP - 1 DAY AND "
+       "SELECT ACTIVITY,ENTITY,START_TIME FROM SUMMARY WHERE END_TIME>=CURRENT_TIMESTAMP - 1 DAY AND "
        "SUCCESSFUL=NO"}}},
     {ID_NOT_BACKED_UP,
      {{"NODE",
@@ -204,7 +208,12 @@ void HtMorning(HtPage& page, tmTxnDesc* txn)
             writeAnswer(page, source, answer);
             count += answer.count;
         }
-        if (question.title.number == ID_WAITING.number && MmsHasOpRequests())
+        const bool isWaiting = question.title.number == ID_WAITING.number;
+        if (isWaiting && !admCheckServerDate()) {
+            page.paragraph(ADM_BAD_DATE);
+            count++;
+        }
+        if (isWaiting && MmsHasOpRequests())
             HtShowQuery(page, "QUERY REQUEST");
         else if (!count)
             page.paragraph(HT_NO_OBJECTS_FOUND);

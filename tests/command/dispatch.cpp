@@ -8,6 +8,7 @@
 #include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "platform/clock.h"
+#include "process/scheduled.h"
 
 TEST(CommandLines, PasswordsAreMasked)
 {
@@ -80,6 +81,13 @@ TEST_F(AnyCommand, WaitsUntilTheDateIsAccepted)
     EXPECT_EQ(run("grant authority joe classes=system"), RC_OK); // the console is never shut out
     cmd.administrator = "JOE";
     for (const char* command : {"query admin", "rollback", "south:query admin"}) EXPECT_EQ(run(command), RC_NOAUTH);
+    for (const char* const administrator : {"JOE", serverConsole}) {
+        const Scheduled scheduled({"NIGHT"}); // it has begun before the clock went wrong
+        cmd.session->mustAcceptDate = false;
+        cmd.administrator = administrator;
+        EXPECT_EQ(run("query admin"), RC_NOAUTH);
+    }
+    cmd.administrator = "JOE";
     EXPECT_NE(run("accept date"), RC_NOAUTH);
     cmd.session->mustAcceptDate = false;
     EXPECT_EQ(run("query admin"), RC_OK);

@@ -589,6 +589,25 @@ TEST_F(ExpirationTest, AFilespaceThatIsDoneBeforeOthersDoesNotMakeTheNextRunForg
     EXPECT_FALSE(exists(left));
 }
 
+TEST_F(ExpirationTest, AClockThatGoesWrongMeanwhileCostsNothing)
+{
+    CopyGroup kept;
+    kept.extraDays = kept.onlyDays = 5;
+    define(100, kept, {.type = CopyType::archive});
+    const std::uint64_t young = backup("/young", 100, 0), due = mark(fs), other = mark(add("/second"));
+    gone("/young");
+    {
+        tmTxn reader(HERE);
+        EXPECT_EQ(imLockFs(reader, node, fs, LockMode::shared), imOk);
+        EXPECT_EQ(begin(), procOk);
+        EXPECT_TRUE(untilTrue([&] { return !exists(other); }));
+        pass(400 * day);
+    }
+    waitForEnd();
+    EXPECT_FALSE(exists(due));
+    EXPECT_TRUE(exists(young));
+}
+
 TEST_F(ExpirationTest, OneThatCannotBeDeletedKeepsNoOther)
 {
     std::vector<std::uint64_t> ids;

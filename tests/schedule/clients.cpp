@@ -3,7 +3,9 @@
 
 #include "messages/schedule.h"
 #include "node/nodefixture.h"
-#include "schedule/cstables.h"
+#include "platform/clock.h"
+#include "schedule/cssession.h"
+#include "schedule/cssettings.h"
 #include "session/methods/tcp_private.h"
 
 namespace
@@ -111,6 +113,8 @@ TEST_F(ClientSchedules, CanBeBegunAgainAfterABrokenSession)
     EXPECT_EQ(ask(ann).token, planned.token);
     EXPECT_EQ(start(ann, planned), 1);
     EXPECT_EQ(statusOf("BACKUP"), "2");
+    csSeverLostEvents(); // as the next start would after a kill
+    EXPECT_EQ(statusOf("BACKUP"), "8");
     ann.send(results(planned, 12));
     EXPECT_EQ(ann.receive().code(), VB_ConfirmResp);
     EXPECT_TRUE(server.says(CS_SCHED_FAILED));
@@ -173,6 +177,19 @@ TEST_F(ClientSchedules, AnActionIsAScheduleOfItsOwn)
     }
     EXPECT_EQ(done, (std::set<std::string>{"@1", "BACKUP"}));
     EXPECT_EQ(ask(ann).schedule, "NIGHTLY");
+}
+
+// What a clock that was ahead has deleted hides no event that comes later.
+TEST_F(ClientSchedules, EventsAreSeenAfterTheClockWasAhead)
+{
+    constexpr std::int64_t seconds = 20 * 86400;
+    const Date installed = csGetSettings().eventsDeletedBefore;
+    clockJump(seconds);
+    command("update schedule standard backup priority=4"); // whoever deletes them looks again
+    EXPECT_TRUE(untilTrue([&] { return csGetSettings().eventsDeletedBefore != installed; }));
+    clockJump(-seconds);
+    command("update schedule standard backup priority=5");
+    EXPECT_TRUE(untilTrue([] { return csGetSettings().eventsDeletedBefore <= LocalDate(); }));
 }
 
 // At the console itself nobody may: it must stay free.

@@ -1,6 +1,7 @@
 // Administration by a browser, over real connections.
 #include <sys/statvfs.h>
 
+#include "command/actsummary.h"
 #include "command/admadmin.h"
 #include "inventory/imfs.h"
 #include "messages/command.h"
@@ -431,6 +432,32 @@ TEST_F(Browser, SignOnsEndAfterTheirTime)
     clockJump(601);
     EXPECT_NE(get("/").find(outGetMsgText(HT_TIMED_OUT)), std::string::npos);
     clockJump(-601);
+}
+
+TEST_F(Browser, ShowsFirstWhatHasFailedAfterDays)
+{
+    ActivitySummary backup;
+    backup.start = AddDays(LocalDate(), -3);
+    backup.activity = "FULL_DBBACKUP";
+    backup.hasFailed = true;
+    admInsertActivitySummary(backup);
+    signOn("joe", "joes");
+    EXPECT_TRUE(untilTrue([&] { return get("/").find(backup.activity) != std::string::npos; })); // kept for a while
+}
+
+TEST_F(Browser, ChangesNothingWhileTheDateIsInDoubt)
+{
+    constexpr std::int64_t seconds = 40 * 86400;
+    clockJump(seconds);
+    signOn("joe", "joes");
+    const auto give = [&](const std::string& command) {
+        return post("/COMMANDFRAME", "$KEY=" + key + "&$FORM=%2FCOMMAND&$PP1=" + command);
+    };
+    EXPECT_NE(get("/").find("ACCEPT DATE"), std::string::npos); // what the server waits for
+    EXPECT_NE(give("set+passexp+9").find("KVQ4817E"), std::string::npos);
+    EXPECT_NE(give("accept+date").find("KVQ0894I"), std::string::npos);
+    EXPECT_NE(give("set+passexp+9").find("KVQ5421I"), std::string::npos);
+    clockJump(-seconds);
 }
 
 TEST_F(Browser, AnswersWhateverIsARequest)

@@ -291,7 +291,7 @@ bool ActivityLogTable::deleteOld()
         deleted = 0;
         return isDeleting = false;
     };
-    if (!isDeleting && !admCheckServerDate()) return giveUp(ADM_BAD_DATE);
+    if (!admCheckServerDate()) return giveUp(ADM_BAD_DATE);
     const ActivityLogSize before = size;
     unsigned count = 0;
     if (deleteSome(limits, count) != tbOk) return giveUp(ACT_LOG_DELETE_FAILED);
