@@ -140,35 +140,28 @@ static int readNode(tmTxnDesc* txn, const std::string& name, std::shared_ptr<con
     return orGone(rc);
 }
 
-static int holds(tmTxnDesc* txn, const Table<ClassHolder>& table, std::uint32_t id, bool& held)
+// Of one administrator, or without an id of all; rightsOf(id) is where they belong.
+template <typename RightsOf, typename... Id>
+static int readRights(tmTxnDesc* txn, const RightsOf& rightsOf, const Id&... id)
 {
-    ClassHolder holder{id};
-    const int rc = table.fetch(txn, holder);
-    held = rc == tbOk;
-    return orGone(rc);
-}
-
-static int readScope(tmTxnDesc* txn, const Table<ScopedHolder>& table, std::uint32_t id, AdminScope& scope)
-{
-    int rc;
-    for (const ScopedHolder& holder : table.scan(txn, rc, id)) {
+    int rc = tbOk;
+    const auto read = [&](const auto& table, const auto& add) {
+        if (rc) return;
+        for (const auto& holder : table.scan(txn, rc, id...)) add(rightsOf(holder.admin), holder);
+    };
+    const auto addScope = [](AdminScope& scope, const ScopedHolder& holder) {
         if (holder.scope)
             scope.names.insert(*holder.scope);
         else
             scope.all = true;
-    }
-    return rc;
-}
-
-static int readRights(tmTxnDesc* txn, AdminEntry& admin)
-{
-    int rc = holds(txn, systemAdmins, admin.id, admin.isSystem);
-    if (!rc) rc = holds(txn, analystAdmins, admin.id, admin.isAnalyst);
-    if (!rc) rc = holds(txn, operatorAdmins, admin.id, admin.isOperator);
-    if (!rc) rc = readScope(txn, policyAdmins, admin.id, admin.policy);
-    if (!rc) rc = readScope(txn, storageAdmins, admin.id, admin.storage);
-    if (rc) return rc;
-    for (const NodeHolder& holder : clientAdmins.scan(txn, rc, admin.id)) admin.nodes[holder.node] = holder.kind == 1;
+    };
+    read(systemAdmins, [](AdminEntry& admin, const ClassHolder&) { admin.isSystem = true; });
+    read(analystAdmins, [](AdminEntry& admin, const ClassHolder&) { admin.isAnalyst = true; });
+    read(operatorAdmins, [](AdminEntry& admin, const ClassHolder&) { admin.isOperator = true; });
+    read(policyAdmins, [&](AdminEntry& admin, const ScopedHolder& holder) { addScope(admin.policy, holder); });
+    read(storageAdmins, [&](AdminEntry& admin, const ScopedHolder& holder) { addScope(admin.storage, holder); });
+    read(clientAdmins,
+         [](AdminEntry& admin, const NodeHolder& holder) { admin.nodes[holder.node] = holder.kind == 1; });
     return rc;
 }
 
@@ -177,7 +170,9 @@ static int readAdmin(tmTxnDesc* txn, const std::string& name, std::shared_ptr<co
     Administrator row{name};
     if (const int rc = administrators.fetch(txn, row)) return orGone(rc);
     const auto admin = std::make_shared<AdminEntry>(AdminEntry{row});
-    if (const int rc = readRights(txn, *admin)) return rc;
+    if (const int rc = readRights(
+            txn, [&](std::uint32_t) -> AdminEntry& { return *admin; }, row.id))
+        return rc;
     AdminPasswordDays own;
     own.admin = name;
     const int rc = adminPasswordDays.fetch(txn, own);
@@ -268,13 +263,46 @@ AdmAnswer admReplaceNode(tmTxnDesc* txn, const Node& node) { return replace(txn,
 
 AdmAnswer admReplaceAdmin(tmTxnDesc* txn, const Administrator& admin) { return replace(txn, administrators, admin); }
 
-template <const auto& kind, typename Row> static int load(tmTxnDesc* txn, const Table<Row>& table)
+// At the start there are many of them: each table is read once.
+static int loadNodes(tmTxnDesc* txn)
 {
     int rc;
-    AdmShow show;
-    for (const Row& row : table.scan(txn, rc)) {
-        if (const int failed = refresh<kind>(txn, row.name, show)) return failed;
-        show(nullptr);
+    std::unordered_map<std::uint32_t, std::string> domains;
+    for (const DomainMember& member : domainMembers.scan(txn, rc)) domains[member.node] = member.domain;
+    if (rc) return rc;
+    for (const Node& row : nodes.scan(txn, rc)) {
+        const auto node = std::make_shared<Node>(row);
+        if (const auto at = domains.find(row.id); at != domains.end()) node->domain = at->second;
+        nodeDirectory.show(row.name, node);
+    }
+    return rc;
+}
+
+static int loadAdmins(tmTxnDesc* txn)
+{
+    std::unordered_map<std::uint32_t, AdminEntry> rights;
+    std::unordered_map<std::string, std::uint32_t> days;
+    int rc = readRights(txn, [&](std::uint32_t id) -> AdminEntry& { return rights[id]; });
+    if (rc) return rc;
+    for (const AdminPasswordDays& own : adminPasswordDays.scan(txn, rc, ExtendedKind::adminPasswordDays))
+        days[own.admin] = own.days;
+    if (rc) return rc;
+    for (const Administrator& row : administrators.scan(txn, rc)) {
+        const auto admin = std::make_shared<AdminEntry>(std::move(rights[row.id]));
+        static_cast<Administrator&>(*admin) = row;
+        if (const auto own = days.find(row.name); own != days.end()) admin->passwordDays = own->second;
+        adminDirectory.show(row.name, admin);
+    }
+    return rc;
+}
+
+static int loadServers(tmTxnDesc* txn)
+{
+    int rc;
+    for (const ServerConnect& row : serverConnects.scan(txn, rc)) {
+        Directory<ServerEntry>::Pointer server;
+        if (const int failed = readServer(txn, row.name, server)) return failed;
+        serverDirectory.show(row.name, server);
     }
     return rc;
 }
@@ -283,9 +311,9 @@ int admLoadDirectories(tmTxnDesc* txn)
 {
     followTables();
     admClearDirectories();
-    int rc = load<nodeKind>(txn, nodes);
-    if (!rc) rc = load<adminKind>(txn, administrators);
-    if (!rc) rc = load<serverKind>(txn, serverConnects);
+    int rc = loadNodes(txn);
+    if (!rc) rc = loadAdmins(txn);
+    if (!rc) rc = loadServers(txn);
     return rc;
 }
 

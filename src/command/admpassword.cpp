@@ -219,21 +219,21 @@ struct PasswordCount {
     const std::size_t keys = secretOptions.passwordKeys.get().size();
     std::size_t firstKey = keys; // that opens any
     int readable = 0, lost = 0;
-    template <typename Row> void add(tmTxnDesc* txn, const Table<Row>& table);
+    template <typename Entry> void add(const Directory<Entry>& directory);
 };
 } // namespace
 
-template <typename Row> static std::uint32_t seedOf(const Row& row) { return row.id; }
-static std::uint32_t seedOf(const ServerConnect& server) { return admNameSum(server.name); }
+template <typename Entry> static std::uint32_t seedOf(const Entry& entry) { return entry.id; }
+static std::uint32_t seedOf(const ServerEntry& server) { return admNameSum(server.name); }
 
-template <typename Row> void PasswordCount::add(tmTxnDesc* txn, const Table<Row>& table)
+template <typename Entry> void PasswordCount::add(const Directory<Entry>& directory)
 {
-    int rc; // what cannot be read ends the start by itself
-    for (const Row& row : table.scan(txn, rc)) {
+    for (const auto& entry : directory.all()) {
         AdmSecret password;
-        if (row.password.empty()) continue;
-        const bool hasOwnKey = row.cipher == byOwnKey;
-        const std::size_t key = hasOwnKey ? tryKeys({row.password, row.cipher}, seedOf(row), password.text) : 0;
+        if (entry->password.empty()) continue;
+        const bool hasOwnKey = entry->cipher == byOwnKey;
+        const std::size_t key =
+            hasOwnKey ? tryKeys({entry->password, entry->cipher}, seedOf(*entry), password.text) : 0;
         if (hasOwnKey) firstKey = std::min(firstKey, key);
         (hasOwnKey && key == keys ? lost : readable)++;
     }
@@ -251,11 +251,9 @@ bool admCheckPasswordKeys()
 {
     PasswordCount count;
     admKeepPasswordKeys();
-    if (const tmTxn txn(HERE); txn) {
-        count.add(txn, administrators);
-        count.add(txn, nodes);
-        count.add(txn, serverConnects);
-    }
+    count.add(adminDirectory);
+    count.add(nodeDirectory);
+    count.add(serverDirectory);
     const bool isGiven = !secretOptions.passwordKey.get().empty();
     if (!isGiven) leaveStrangeKeys(count.firstKey);
     const bool canStart = !count.lost || count.readable || isGiven;

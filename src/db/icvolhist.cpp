@@ -128,16 +128,12 @@ int icReadBackups(tmTxnDesc* txn, std::vector<VolHistRow>& backups)
     return rc;
 }
 
-int IcNewestBackups::read(tmTxnDesc* txn)
+void IcNewestBackups::add(const VolHistRow& entry)
 {
-    std::vector<VolHistRow> entries;
-    if (const int rc = icReadBackups(txn, entries)) return rc;
-    int rc;
-    for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
-        if (icIsRecoveryPlan(entry.type)) entries.push_back(entry);
-    for (const VolHistRow& entry : entries)
-        if (entry.number == 0 && entry.sequence == 1) newest[entry.type] = entry;
-    return rc;
+    const bool isPlan = icIsRecoveryPlan(entry.type);
+    if (entry.number != 0 || entry.sequence != 1 || !(isPlan || icIsDatabaseBackup(entry.type))) return;
+    VolHistRow& last = newest.try_emplace(entry.type, entry).first->second;
+    if (isPlan || entry.series >= last.series) last = entry;
 }
 
 bool IcNewestBackups::hold(const VolHistRow& entry, bool isForced, bool deletesLatestPlan) const

@@ -71,7 +71,7 @@ void icSortBackups(std::vector<VolHistRow>& entries);
 class IcNewestBackups
 {
 public:
-    [[nodiscard]] int read(tmTxnDesc* txn); // as TbRc
+    void add(const VolHistRow& entry); // of all entries, in the order of their keys
     // Forced: of database backups nothing stays. Of the plans the newest one goes only when somebody wants it.
     bool hold(const VolHistRow& entry, bool isForced = false, bool deletesLatestPlan = false) const;
 

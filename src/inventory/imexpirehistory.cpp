@@ -26,14 +26,14 @@ static int findOld(tmTxnDesc* txn, const DrmSettings& settings, Date now, std::v
                    std::uint32_t& examined)
 {
     IcNewestBackups newest;
-    if (const int rc = newest.read(txn)) return rc;
-    std::set<std::pair<VolHistType, std::uint64_t>> kept;
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
-        const bool isPlan = icIsRecoveryPlan(entry.type);
-        if (!icIsDatabaseBackup(entry.type) && !isPlan) continue;
-        const std::uint32_t days = isPlan ? settings.planDays : settings.dbBackupDays;
-        found.push_back(entry);
+        newest.add(entry);
+        if (icIsDatabaseBackup(entry.type) || icIsRecoveryPlan(entry.type)) found.push_back(entry);
+    }
+    std::set<std::pair<VolHistType, std::uint64_t>> kept;
+    for (const VolHistRow& entry : found) {
+        const std::uint32_t days = icIsRecoveryPlan(entry.type) ? settings.planDays : settings.dbBackupDays;
         if (newest.hold(entry) || AddDays(TimeToDate(entry.time), static_cast<int>(days)) >= now)
             kept.insert(seriesOf(entry));
     }

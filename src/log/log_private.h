@@ -17,6 +17,7 @@
 #include "kernel/pkthread.h"
 #include "log/log.h"
 #include "output/statistics.h"
+#include "platform/memory.h"
 
 // ---- Pages (logpage.cpp). Free of any state. -----------------------------------------------------------------------
 //
@@ -150,9 +151,13 @@ struct LogGlobals : LogFigures {
 
     pkMutex mutex{"&LOGV->mutex", LockRank::log};
     const std::uint32_t ringPages;
-    const std::unique_ptr<std::byte[], void (*)(std::byte*)> ring; // aligned
-    std::byte* ringPage(std::uint64_t pageNumber) const { return ring.get() + pageNumber % ringPages * lvmPageSize; }
-    const std::unique_ptr<std::byte[], void (*)(std::byte*)> batch; // copies of the pages that are being written
+    const MemPiece ring, batch; // the batch: copies of the pages that are being written
+    static std::byte* pageOf(const MemPiece& pages, std::uint64_t index)
+    {
+        return reinterpret_cast<std::byte*>(&pages[index * lvmPageSize]);
+    }
+    std::byte* ringPage(std::uint64_t pageNumber) const { return pageOf(ring, pageNumber % ringPages); }
+    std::byte* batchPage(std::size_t index) const { return pageOf(batch, index); }
 
     // Guarded by the mutex.
     std::uint16_t mount = 0;

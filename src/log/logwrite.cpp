@@ -4,7 +4,6 @@
 // moment all that is on the volume for certain lies in front of writtenLsn.
 #include <algorithm>
 #include <cstring>
-#include <new>
 
 #include "kernel/check.h"
 #include "log/log_private.h"
@@ -20,13 +19,7 @@ std::unique_ptr<LogGlobals> LOGV;
 static constexpr std::size_t fewestRingPages = 32; // there must be room for the longest record
 
 // Cleared: a place of the ring that was never used holds no page.
-static std::unique_ptr<std::byte[], void (*)(std::byte*)> newPages(std::size_t count)
-{
-    static constexpr std::align_val_t aligned{lvmPageSize};
-    auto* const pages = static_cast<std::byte*>(operator new[](count* lvmPageSize, aligned));
-    std::memset(pages, 0, count * lvmPageSize);
-    return {pages, [](std::byte* memory) { operator delete[](memory, aligned); }};
-}
+static MemPiece newPages(std::size_t count) { return memTake(std::max(count * lvmPageSize, memFromSystem)); }
 
 LogGlobals::LogGlobals(std::uint32_t pages, LvmWriteMode writes)
     : ringPages(std::max<std::uint32_t>(pages, fewestRingPages)), ring(newPages(ringPages)),
@@ -187,7 +180,7 @@ static Batch chooseBatch(bool withHead) REQUIRES(LOGV->mutex)
     const logLsn begun = std::max(LOGV->writtenLsn, end * lvmPageSize + logPageHeader);
     if (batch.writtenLsn == begun) return batch; // nothing new in it
     batch.withHead = true;
-    std::byte *const page = LOGV->ringPage(end), *const copy = LOGV->batch.get() + batch.count++ * lvmPageSize;
+    std::byte *const page = LOGV->ringPage(end), *const copy = LOGV->batchPage(batch.count++);
     std::memcpy(copy, page, logPageHeader);
     std::memcpy(copy + lvmTrailerAt, page + lvmTrailerAt, lvmPageSize - lvmTrailerAt);
     lvmToggleStamp(page);
@@ -201,7 +194,7 @@ static void findPlaces(const Batch& batch, lvmPage* pages) REQUIRES(LOGV->mutex)
         const logLsn lsn = (batch.firstPage + i) * lvmPageSize;
         if (slot < 0 || lsn == logSegBaseLsn(lsn)) slot = logFindSegment(lsn);
         if (slot < 0) slot = logAssignSegment(lsn);
-        pages[i] = {logVolumePage(slot, lsn), LOGV->batch.get() + i * lvmPageSize};
+        pages[i] = {logVolumePage(slot, lsn), LOGV->batchPage(i)};
     }
 }
 

@@ -6,7 +6,6 @@
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 #include <openssl/rand.h>
-#include <openssl/sha.h>
 
 #include <algorithm>
 #include <limits>
@@ -43,7 +42,8 @@ bool randomBytes(std::span<std::byte> buffer)
 
 bool sha256(std::span<const std::byte> data, Sha256& digest)
 {
-    return SHA256(octets(data.data()), data.size(), octets(digest.data()));
+    static const EVP_MD* const method = EVP_MD_fetch(nullptr, "SHA256", nullptr); // looked up once
+    return EVP_Digest(data.data(), data.size(), octets(digest.data()), nullptr, method, nullptr) == 1;
 }
 
 bool hmacSha256(std::span<const std::byte> key, std::span<const std::byte> data, Sha256& digest)

@@ -12,11 +12,11 @@
 
 void memPreferLargePages(void* start, std::size_t bytes) { (void)madvise(start, bytes, MADV_HUGEPAGE); }
 
-static constexpr std::size_t largestOfHeap = 128 << 10, largePage = 2 << 20;
+static constexpr std::size_t largePage = 2 << 20;
 
 MemPiece memTake(std::size_t bytes)
 {
-    if (bytes <= largestOfHeap) return {static_cast<char*>(::operator new(bytes)), {bytes}};
+    if (bytes < memFromSystem) return {static_cast<char*>(::operator new(bytes)), {bytes}};
     void* const start = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (start == MAP_FAILED) throw std::bad_alloc();
     if (bytes >= largePage) memPreferLargePages(start, bytes); // the system hands these out much faster
@@ -25,7 +25,7 @@ MemPiece memTake(std::size_t bytes)
 
 void MemFree::operator()(char* start) const
 {
-    if (bytes <= largestOfHeap)
+    if (bytes < memFromSystem)
         ::operator delete(start);
     else
         munmap(start, bytes);

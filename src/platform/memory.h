@@ -16,7 +16,8 @@ struct MemFree {
     void operator()(char* start) const;
 };
 using MemPiece = std::unique_ptr<char[], MemFree>;
-[[nodiscard]] MemPiece memTake(std::size_t bytes); // not cleared
+inline constexpr std::size_t memFromSystem = 132 << 10; // from this size on it is cleared, and begins a page
+[[nodiscard]] MemPiece memTake(std::size_t bytes);
 
 template <typename T> struct MemAllocator { // the same for a container
     using value_type = T;

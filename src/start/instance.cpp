@@ -19,7 +19,7 @@
 #include "platform/file.h"
 #include "platform/registry.h"
 #include "start/steps.h"
-#include "storage/sstables.h"
+#include "storage/disk/ds.h"
 
 static constexpr const char* lockName = "korb.lock";
 static constexpr const char* defaultFolder = "/var/lib/korb/";
@@ -83,10 +83,7 @@ void closeFiles()
     for (const LvId kind : {lvDb, lvLog})
         for (const LvmVolumeInfo& volume : lvmQueryVolumes(kind))
             for (const LvmVolumeInfo::Copy& copy : volume.copies) closeFile(psInInstance(copy.name));
-    int rc = tbOk;
-    if (const tmTxn txn(HERE); txn)
-        for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
-            if (volume.strategy == Strategy::disk) closeFile(volume.name); // the others may lie on other machines
+    for (const std::string& volume : dsVolumeNames()) closeFile(volume); // other kinds may lie elsewhere
 }
 
 static constexpr const char* firstOptions =

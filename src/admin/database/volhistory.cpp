@@ -153,14 +153,17 @@ static int deleteEntries(tmTxnDesc* txn, const Deletion& wanted, std::uint32_t& 
 {
     IcNewestBackups newest;
     if (const int rc = icLockVolHist(txn)) return rc; // a backup that ends now is either there or not
-    if (const int rc = newest.read(txn)) return rc;
     std::vector<VolHistRow> entries;
     int rc;
-    for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
+    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
+        newest.add(entry);
         if (isIn(entry, wanted.types & ~ofOthers) && TimeToDate(entry.time) <= wanted.until &&
-            (wanted.deviceClass.empty() || entry.deviceClass == wanted.deviceClass) &&
-            !newest.hold(entry, wanted.isForced.value_or(false), wanted.deletesLatest.value_or(false)))
+            (wanted.deviceClass.empty() || entry.deviceClass == wanted.deviceClass))
             entries.push_back(entry);
+    }
+    std::erase_if(entries, [&](const VolHistRow& entry) {
+        return newest.hold(entry, wanted.isForced.value_or(false), wanted.deletesLatest.value_or(false));
+    });
     for (const VolHistRow& entry : entries) {
         if (!rc) rc = volumeHistory.remove(txn, entry);
         if (!rc && icHoldsData(entry.type)) rc = asGiveUpSdVolume(txn, entry.deviceClass, entry.volume);

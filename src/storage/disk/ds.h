@@ -8,6 +8,7 @@
 
 int dsStart(); // brings all volumes online that can be used; 0, or not after a message
 void dsHalt();
+std::vector<std::string> dsVolumeNames(); // of all volumes, online or not
 [[nodiscard]] SsRc dsVaryOn(std::uint32_t volume, outStreamDesc* waits);
 [[nodiscard]] SsRc dsVaryOff(std::uint32_t volume, outStreamDesc* waits);
 // Of a volume without objects. ssVolHasData: blocks or segments are taken there all the same. With `fixes` they become

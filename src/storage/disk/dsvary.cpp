@@ -195,6 +195,24 @@ static void startVolume(const DiskVolume& row)
     (void)bringOnline(row, nullptr); // has told it
 }
 
+static SsRc readVolumes(std::vector<DiskVolume>& rows)
+{
+    const tmTxn txn(HERE);
+    if (!txn) return ssNoMemory;
+    int rc;
+    for (const DiskVolume& row : diskVolumes.scan(txn, rc)) rows.push_back(row);
+    return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskVolumes);
+}
+
+std::vector<std::string> dsVolumeNames()
+{
+    std::vector<DiskVolume> rows;
+    (void)readVolumes(rows); // has told it
+    std::vector<std::string> names;
+    for (const DiskVolume& row : rows) names.push_back(row.name);
+    return names;
+}
+
 int dsStart()
 {
     {
@@ -202,13 +220,7 @@ int dsStart()
         halts = false;
     }
     std::vector<DiskVolume> rows;
-    int rc;
-    {
-        tmTxn txn(HERE);
-        if (!txn) return -1;
-        for (const DiskVolume& row : diskVolumes.scan(txn, rc)) rows.push_back(row);
-    }
-    if (ssTableRc(HERE, rc, DIAG_TB_FETCH, diskVolumes)) return -1;
+    if (readVolumes(rows)) return -1;
     for (const DiskVolume& row : rows) startVolume(row);
     dsShredUnfinished();
     return 0;
