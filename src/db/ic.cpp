@@ -14,6 +14,7 @@
 #include "messages/db.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
+#include "platform/point.h"
 
 static DbSmp mapOf(const bufPage& page) { return DbSmp(page.data()); }
 
@@ -34,8 +35,11 @@ void dbMarkChanged(dbTxnDesc& txn, bufPage& page)
     if (page.lsn() >= DBV->icbuLsn) return;
     const int bit = static_cast<int>(page.address() % dbSmpPages);
     if (bit == 0) return mark(txn, page, 0);
-    bufPage map = dbLatchMap(txn, page.address() / dbSmpPages);
-    mark(txn, map, bit);
+    {
+        bufPage map = dbLatchMap(txn, page.address() / dbSmpPages);
+        mark(txn, map, bit);
+    }
+    (void)POINT("ic.marked");
 }
 
 void icRedoSetIcb(const DbLogRecord& record, std::byte* page)

@@ -146,6 +146,7 @@ IcRc IcBackup::chooseGroup(std::uint32_t group)
 
 IcRc IcBackup::choosePages()
 {
+    (void)POINT("ic.backup.choose");
     const std::uint32_t groups = DBV->capacity / dbSmpPages;
     chosen.reserve(groups);
     for (std::uint32_t group = 0; group < groups; group++)
@@ -158,7 +159,11 @@ IcRc IcBackup::choosePages()
         DBV->icbuLsn = header.icbuLsn;
         return icOk;
     }
+    // A change can have marked its page before the marks went, and log itself later. It is awaited: so the page is
+    // older than the reset, and its next change marks it again.
+    suspendChanges();
     header.icbuLsn = logGetHeadLsn();
+    dbResumeLogWrites();
     return icUpdateHeader(*participant, IcField::icbuLsn, header);
 }
 

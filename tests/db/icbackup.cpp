@@ -206,6 +206,31 @@ TEST(DatabaseBackup, WhatWasCommittedBeforeItsEndComesBackWhole)
     restoreAndExpect({&full, &changes}, atChanges);
 }
 
+TEST(DatabaseBackup, WhoHasMarkedAPageAndNotYetChangedItIsAwaited)
+{
+    Stored full, first, second;
+    {
+        TestEngine engine{{.megabytes = 33}};
+        createTable();
+        ASSERT_EQ(backUp(IcBackupType::full, full), icOk);
+        pointHold("ic.backup.choose");
+        std::thread backup([&first] { EXPECT_EQ(backUp(IcBackupType::incremental, first), icOk); });
+        ASSERT_TRUE(pointAwait("ic.backup.choose"));
+        pointHold("ic.marked");
+        std::thread writer([] { EXPECT_EQ(store(0, 0, true), tmOk); });
+        ASSERT_TRUE(pointAwait("ic.marked"));
+        const std::uint32_t marks = icGetChangedPages();
+        pointRelease("ic.backup.choose");
+        while (icGetChangedPages() >= marks) pkDelayThread(1);
+        pointsForget();
+        writer.join();
+        backup.join();
+        ASSERT_EQ(store(0, 30, true), tmOk);
+        ASSERT_EQ(backUp(IcBackupType::incremental, second), icOk);
+    }
+    restoreAndExpect({&full, &first, &second}, {60});
+}
+
 TEST(DatabaseBackup, OneThatFailsLeavesAllToTheNext)
 {
     Stored full, failed, changes;

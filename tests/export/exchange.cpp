@@ -328,3 +328,67 @@ TEST_F(ExchangedFiles, BelongToGroupsThatAnyProgramCompletes)
         EXPECT_EQ(files(), complete);
     }
 }
+
+// The first program brings a difference and breaks off; the second one finds it there, and brings what it is made from.
+TEST_F(ExchangedFiles, FindWhatTheyDifferFromWithAnyProgram)
+{
+    NodeClient ann = enter({.name = "ANN"});
+    EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
+    std::uint64_t base = 0;
+    constexpr Date first{120, 1, 1}, second{120, 1, 2};
+    const auto bring = [&](Program& program, bool isBase, std::uint32_t groups = 1) {
+        namespace V = vb::XIBackup;
+        std::array<std::byte, 13> group{std::byte{static_cast<std::uint8_t>(ImGroup::delta)}};
+        putBe64(&group[1], base);
+        VerbBuilder file(VB_XIBackup);
+        file.set(V::node, "ANN").set(V::filespace, "/home").set(V::hl, "/dir").set(V::ll, "/" + std::to_string(base));
+        file.set(V::objType, static_cast<std::uint8_t>(isBase ? ImObject::fileBase : ImObject::fileDelta));
+        file.set(V::insertDate, isBase ? first : second).set(V::deactivateDate, isBase ? second : foreverDate);
+        file.set(V::objId, isBase ? base : base + 1);
+        return program.bring(
+            std::move(file.set(V::groupCount, groups).set(V::groups, std::span(group).first(13 * groups))));
+    };
+    const auto end = [](Program& program) { return program.endOf(VerbBuilder(VB_EndTxn)); };
+    const auto areLeft = [](std::size_t sessions) {
+        return untilTrue([sessions] { return smSessions().size() == sessions; });
+    };
+    const auto pairs = [] {
+        int rc, deltas = 0, bases = 0;
+        const tmTxn txn(HERE);
+        for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN"))) {
+            deltas += (imGetGroupMap(row) & imDeltaMember) != 0;
+            bases += (imGetGroupMap(row) & imDeltaLeader) != 0;
+        }
+        return std::min(deltas, bases);
+    };
+    int found = 0;
+    for (const bool baseIsFirst : {false, true})
+        for (const bool firstLeaves : {false, true}) {
+            base += 10;
+            std::optional<Program> one(server), other(server);
+            EXPECT_EQ(bring(*one, false), nodeOk);
+            EXPECT_EQ(end(*one), nodeOk);
+            EXPECT_EQ(other->prepare(""), nodeOk);
+            EXPECT_EQ(bring(*other, baseIsFirst), baseIsFirst ? nodeOk : nodeDuplicate);
+            EXPECT_EQ(end(*other), nodeOk);
+            if (firstLeaves) one.reset();
+            EXPECT_TRUE(areLeft(firstLeaves ? 2 : 3));
+            EXPECT_EQ(bring(*other, !baseIsFirst), baseIsFirst && !firstLeaves ? nodeDuplicate : nodeOk);
+            EXPECT_EQ(end(*other), nodeOk);
+            one.reset();
+            other.reset();
+            EXPECT_TRUE(areLeft(1));
+            EXPECT_EQ(pairs(), ++found) << "base first: " << baseIsFirst << ", broken off: " << firstLeaves;
+        }
+
+    base += 10;
+    Program program(server);
+    EXPECT_EQ(program.prepare(""), nodeOk);
+    EXPECT_EQ(bring(program, true, 0), nodeOk); // before there was a difference to it
+    EXPECT_EQ(end(program), nodeOk);
+    for (const bool isBase : {false, true}) {
+        EXPECT_EQ(bring(program, isBase), isBase ? nodeDuplicate : nodeOk);
+        EXPECT_EQ(end(program), nodeOk);
+    }
+    EXPECT_EQ(pairs(), ++found);
+}
