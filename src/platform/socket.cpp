@@ -327,6 +327,7 @@ static void limitNameService()
     res_init();
     _res.retrans = 1;
     _res.retry = 1;
+    _res.options |= RES_NORELOAD; // else it forgets both at times
 }
 
 std::string socketPeerName(const Socket& connection)

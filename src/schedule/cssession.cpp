@@ -16,6 +16,7 @@
 #include "schedule/csplan.h"
 #include "schedule/cssettings.h"
 #include "schedule/cswindow.h"
+#include "session/smstranger.h"
 
 // ---- How many there may be -----------------------------------------------------------------------------------------
 
@@ -26,7 +27,7 @@ int csStartSession()
     static constexpr int tooMany = -1, notNow = 13;
     if (isStorageAgent()) return 0; // which only moves the data of a session that the server has admitted
     if (!csIsManagerActive()) {
-        outMsgf(CS_SESS_DENIED_INACTIVE);
+        smTell(CS_SESS_DENIED_INACTIVE);
         return notNow;
     }
     if (sessionsInUse.fetch_add(1) < csMostSessions()) return 0;

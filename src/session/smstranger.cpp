@@ -14,14 +14,21 @@
 
 static constexpr int placesOfKnown = 10;
 static constexpr unsigned mostTold = 200, mostToldOfNetwork = 30; // of whom people read within a period
+static constexpr unsigned toldAgain = 20; // where there were so many, the next period tells one for this many
 static constexpr std::uint64_t periodNs = 600'000'000'000;
 
 namespace
 {
+struct Told {
+    unsigned most, count = 0;
+    bool isFull() const { return count == most; }
+};
+
 struct Period {
     std::uint64_t beginNs = 0;
-    unsigned told = 0, leftOut = 0;
-    std::map<std::string, unsigned> toldOfNetwork;
+    unsigned leftOut = 0;
+    Told all{mostTold};
+    std::map<std::string, Told> ofNetwork{};
     bool isCrowdTold = false;
 };
 
@@ -122,12 +129,12 @@ void Stranger::raiseVoice()
     smTellLeftOut(clockMonotonicNs());
     voice = Voice::waits;
     const Locked locked(mutex);
-    if (period.told == mostTold) return;
-    unsigned& toldOfNetwork = period.toldOfNetwork[network];
-    if (toldOfNetwork == mostToldOfNetwork) return;
+    if (period.all.isFull()) return;
+    Told& ofNetwork = period.ofNetwork.try_emplace(network, Told{mostToldOfNetwork}).first->second;
+    if (ofNetwork.isFull()) return;
     voice = Voice::heard;
-    period.told++;
-    toldOfNetwork++;
+    period.all.count++;
+    ofNetwork.count++;
 }
 
 bool Stranger::mayTell()
@@ -145,10 +152,10 @@ void Stranger::tellLater(std::function<void()> tell)
 
 static void forgetTold(const std::string& network) REQUIRES(mutex)
 {
-    const auto told = period.toldOfNetwork.find(network);
-    if (told == period.toldOfNetwork.end()) return; // of the period before
-    period.told--;
-    if (--told->second == 0) period.toldOfNetwork.erase(told);
+    const auto told = period.ofNetwork.find(network);
+    if (told == period.ofNetwork.end() || told->second.count == 0) return; // of the period before
+    period.all.count--;
+    told->second.count--;
 }
 
 // The one that has been silent for longest is forgotten when there are too many, but none that has strangers.
@@ -202,10 +209,12 @@ void smTellLater(std::function<void()> tell) { mine->tellLater(std::move(tell));
 static unsigned beginPeriod(std::uint64_t nowNs) REQUIRES(mutex)
 {
     if (nowNs < period.beginNs + periodNs) return 0;
-    const unsigned leftOut = period.leftOut;
-    period = {};
-    period.beginNs = nowNs;
-    return leftOut;
+    const Period before = std::exchange(period, {.beginNs = nowNs});
+    if (nowNs >= before.beginNs + 2 * periodNs) return before.leftOut; // nobody has come since
+    if (before.all.isFull()) period.all.most = mostTold / toldAgain;
+    for (const auto& [network, told] : before.ofNetwork)
+        if (told.isFull()) period.ofNetwork[network] = {mostToldOfNetwork / toldAgain};
+    return before.leftOut;
 }
 
 void smTellLeftOut(std::uint64_t monotonicNs)

@@ -73,6 +73,12 @@ TEST(Guessing, WhoGuessesWaitsAndNobodyElseDoes)
     EXPECT_TRUE(isAnothersTurn);
     EXPECT_FALSE(isGuessersTurn);
 
+    ASSERT_TRUE(Try("fd00:1::2").begins("HOMED"));
+    Try("fd00:1::2").isRight("HOMED");
+    while (Try("fd00:1::3").begins("HOMED")) {
+    }
+    EXPECT_TRUE(Try("fd00:1::2").begins("HOMED"));
+
     EXPECT_EQ(socketNetworkOf("fd00:1::2:3:4:5"), socketNetworkOf("fd00:1::9")); // all of somebody's own
     EXPECT_NE(socketNetworkOf("fd00:1::2"), socketNetworkOf("fd00:2::2"));
     EXPECT_EQ(socketNetworkOf("10.0.0.1"), "10.0.0.1");

@@ -21,11 +21,11 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 #include "support/server.h"
 
 // There is a limit to what is said about peers that do not sign on, and it begins anew after a while. That is over now.
-inline void passStrangersPeriod()
+inline void passStrangersPeriod(std::uint64_t seconds = 2000)
 {
-    constexpr std::uint64_t longEnoughNs = 2'000'000'000'000;
+    constexpr std::uint64_t secondNs = 1'000'000'000;
     static std::uint64_t nowNs = clockMonotonicNs();
-    smTellLeftOut(nowNs += longEnoughNs);
+    smTellLeftOut(nowNs += seconds * secondNs);
 }
 
 class LiveServer : public testing::Test

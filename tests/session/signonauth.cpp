@@ -95,10 +95,16 @@ TEST_F(SignOns, ScheduledSessionsAreCountedOnceWhateverBecomesOfThem)
     };
     EXPECT_EQ(attempt("ANN"), signOnAccepted);
     EXPECT_EQ(attempt("NOBODY"), signOnUnknown);
+    {
+        TestPeer ann;
+        EXPECT_EQ(ann.signOn({.kind = SessionKind::scheduledNode, .name = "ANN"}), signOnAccepted);
+        EXPECT_EQ(begun, ended); // who only says a name takes nobody's place
+        EXPECT_EQ(ann.prove("secret"), AuthVerdict::accepted);
+    }
     refusal = 13;
     EXPECT_EQ(attempt("ANN"), signOnNotNow);
-    EXPECT_EQ(begun, 2);
-    EXPECT_EQ(ended, 2);
+    EXPECT_EQ(begun, 4);
+    EXPECT_EQ(ended, 4);
 }
 
 // ---- New passwords -------------------------------------------------------------------------------------------------

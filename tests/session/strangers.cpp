@@ -141,5 +141,10 @@ TEST_F(LiveServer, RefusedSignOnsFillNoLog)
     EXPECT_TRUE(server.says(SESS_STARTED_NODE_ADDR, told + 1));
     EXPECT_TRUE(server.says(SESS_REFU_NOT_REG_NODE, told + 1));
     EXPECT_EQ(server.count(SESS_REFU_NOT_REG_NODE), told + 1);
-    EXPECT_TRUE(untilTrue([&] { return leftOut(server) - before == attempts - told; }));
+
+    passStrangersPeriod(600); // where it goes on like that, one is enough
+    for (int i = 0; i < 3; i++) EXPECT_EQ(TestClient(server.connect()).signOn({.name = "NOBODY"}), signOnUnknown);
+    EXPECT_TRUE(server.says(SESS_REFU_NOT_REG_NODE, told + 2));
+    EXPECT_TRUE(untilTrue([&] { return leftOut(server) - before == attempts - told + 2; }));
+    EXPECT_EQ(server.count(SESS_REFU_NOT_REG_NODE), told + 2);
 }

@@ -1,5 +1,6 @@
 #include "session/signon/smguess.h"
 
+#include <cstdlib>
 #include <map>
 
 #include "command/admtables.h"
@@ -54,6 +55,13 @@ static Guesser guesserOf(const SESSDESC& sess, AdmParty party, std::string_view 
     const smConnection& connection = *sess.connection;
     return {connection.isRemote() ? socketNetworkOf(connection.peerDigits()) : std::string(thisMachine), party,
             std::string(name.substr(0, longest))};
+}
+
+// The same by its address, which in some networks is one of many.
+static Guesser atAddress(const SESSDESC& sess, Guesser guesser)
+{
+    if (sess.connection->isRemote()) guesser.network = sess.connection->peerDigits();
+    return guesser;
 }
 
 static std::uint64_t timeOf(const Times& times, const Guesser& guesser)
@@ -150,12 +158,18 @@ static void giveBack(const Guesser& guesser, std::uint64_t priceNs) REQUIRES(mut
 
 // ---- Turns ---------------------------------------------------------------------------------------------------------
 
+// Of one network it is mostly the newest, else mostly the one before him, and so on: those who wait in great numbers
+// keep out nobody who comes, and those who come back at once hardly anybody who waits.
 static Waiter* nextOf(const Guesser& debtor) REQUIRES(mutex)
 {
     Waiter* next = nullptr;
+    std::uint64_t nextNs = 0;
     for (Waiter* const one : waiters) {
         if (one->hasTurn || debtorOf(one->guesser) != debtor) continue;
-        if (!next || timeOf(debts, one->guesser) <= timeOf(debts, next->guesser)) next = one;
+        const std::uint64_t triedNs = timeOf(debts, one->guesser);
+        if (next && (triedNs > nextNs || (triedNs == nextNs && std::rand() % 4 == 0))) continue;
+        next = one;
+        nextNs = triedNs;
     }
     return next;
 }
@@ -183,7 +197,8 @@ static bool awaitTurn(const SESSDESC& sess, const Guesser& guesser)
     const std::uint64_t endNs = clockMonotonicNs() + longestNs;
     recall(guesser);
     const Locked locked(mutex);
-    Waiter me(guesser);
+    const Guesser neighbour = atAddress(sess, guesser);
+    Waiter me(isKnown(neighbour) ? neighbour : guesser);
     for (;;) {
         giveTurns(debtorOf(me.guesser));
         if (me.hasTurn) return true;
@@ -205,16 +220,17 @@ bool smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name)
 void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name, bool hadTurn)
 {
     if (sess.isOutbound) return;
-    const Guesser guesser = guesserOf(sess, party, name);
+    const Guesser network = guesserOf(sess, party, name), neighbour = atAddress(sess, network);
     {
         const Locked locked(mutex);
+        const Guesser& guesser = isKnown(neighbour) ? neighbour : network;
         const Guesser debtor = debtorOf(guesser);
         const std::uint64_t priceNs = hadTurn ? priceOf(debtor) : 0;
         giveBack(debtor, priceNs);
         if (debtor != guesser) giveBack(guesser, priceNs);
-        setTime(signOns, guesser, clockMonotonicNs());
+        for (const Guesser& known : {network, neighbour}) setTime(signOns, known, clockMonotonicNs());
         giveTurns(debtor);
         if (debtor != guesser) giveTurns(guesser);
     }
-    record(guesser);
+    record(network);
 }

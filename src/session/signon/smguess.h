@@ -1,9 +1,10 @@
 // Whoever guesses passwords is slowed down. Each try for a name costs some seconds, which the right password gives
-// back, and who owes for twenty seconds waits. This machine, and each network in which the name has signed on, owe for
-// themselves, a second a try. All others owe together, four seconds a try. Of those who wait the one goes next whose
-// network has not tried for longest, and of its own the newest. So wrong tries from elsewhere, and crowds that only
-// wait, keep out nobody who comes from where he has been. More than one wrong try a second from his own network or
-// machine can.
+// back, and who owes for twenty seconds waits. This machine, each network in which the name has signed on, and of
+// networks with many addresses each of those, owe for themselves, a second a try. All others owe together, four seconds
+// a try. Of those who wait the one goes next whose network has not tried for longest. So wrong tries from elsewhere,
+// and crowds that only wait, keep out nobody who comes from where he has been. At his own address he waits among those
+// who guess there. To let right passwords in without a turn would not do: whoever gets no answer at once would know
+// that he was wrong, and could try thousands a second.
 #pragma once
 
 #include <string_view>

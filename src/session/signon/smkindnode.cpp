@@ -122,7 +122,7 @@ AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, Sig
     admCloseNode(name, sess.sessNum);
     takeNode(sess, signOn);
     const AtEnd close([&] {
-        if (signOn.isNodeInUse) admCloseNode(name, sess.sessNum);
+        if (signOn.isInUse) admCloseNode(name, sess.sessNum);
     });
     goOn(sess, signOn);
     return admOk;
@@ -133,7 +133,7 @@ static AdmAnswer beginUse(const SESSDESC& sess, SignOn& signOn)
 {
     NodeOpen now;
     if (const AdmAnswer answer = admOpenNode(sess.id, sess.platform, sess.sessNum, now)) return answer;
-    signOn.isNodeInUse = true;
+    signOn.isInUse = true;
     const AdmSecret password{std::move(now.password)};
     return now.id == sess.nodeId && password.text == signOn.password ? admOk : admBadPassword;
 }
@@ -223,7 +223,7 @@ class ClientSignOn
 {
 public:
     ClientSignOn(SESSDESC& sess, SignOn& signOn) : sess(sess), signOn(signOn) {}
-    ~ClientSignOn() { forget(); }
+    ~ClientSignOn();
     void run();
 
 private:
@@ -237,17 +237,24 @@ private:
     int authenticate();
     void refusePassword(int rc);
     SignOnCode checkOrigin() const;
+    bool takeScheduledPlace();
     bool accept();
     void keepProvenUser();
 
     SESSDESC& sess;
     SignOn& signOn;
     AdminOpen user;
-    bool hasUser = false, isUserKnown = false;
+    bool hasUser = false, isUserKnown = false, isScheduled = false;
     UserAnswer userAnswer;
     SignOnOutcome outcome;
 };
 } // namespace
+
+ClientSignOn::~ClientSignOn()
+{
+    forget();
+    if (isScheduled) smScheduledSessions.end();
+}
 
 void ClientSignOn::forget()
 {
@@ -334,6 +341,23 @@ SignOnCode ClientSignOn::checkOrigin() const
     return refuse(sess, SESS_REFU_CLIENT_ON_ADMIN_THREAD, signOnOnAdminPort);
 }
 
+static SignOnCode beginScheduled(const SESSDESC& sess)
+{
+    constexpr int notNow = 13;
+    const int rc = smScheduledSessions.begin();
+    if (!rc) return signOnAccepted;
+    smTell(CS_SESSIONS_NOT_AVAILABLE, sess.id, sess.platform);
+    return rc == notNow ? signOnNotNow : signOnNoRoom;
+}
+
+bool ClientSignOn::takeScheduledPlace()
+{
+    if (sess.kind != SessionKind::scheduledNode) return true;
+    isScheduled = beginScheduled(sess) == signOnAccepted;
+    if (!isScheduled) SmAbortSession(sess, TermReason::severed); // others were faster: its client comes again
+    return isScheduled;
+}
+
 bool ClientSignOn::accept()
 {
     if (const SignOnCode refused = checkOrigin()) {
@@ -342,7 +366,7 @@ bool ClientSignOn::accept()
         (void)smSendSignOnAuthResult(sess, outcome);
         return false;
     }
-    if (!smNoteNode(sess, signOn, namesOf(sess))) return false;
+    if (!takeScheduledPlace() || !smNoteNode(sess, signOn, namesOf(sess))) return false;
     if (isUserKnown && outcome.user == authOk) {
         if (!smOpenProven(sess, sess.userId, user.password)) return false;
         admCloseAdmin(sess.userId);
@@ -378,12 +402,8 @@ static void serveClient(SESSDESC& sess, SignOn& signOn) { ClientSignOn(sess, sig
 
 static void serveScheduled(SESSDESC& sess, SignOn& signOn)
 {
-    constexpr int notNow = 13;
-    if (const int rc = smScheduledSessions.begin()) {
-        smTell(CS_SESSIONS_NOT_AVAILABLE, sess.id, sess.platform);
-        return (void)smSendSignOnResp(sess, rc == notNow ? signOnNotNow : signOnNoRoom);
-    }
-    const AtEnd end([] { smScheduledSessions.end(); });
+    if (const SignOnCode code = beginScheduled(sess)) return (void)smSendSignOnResp(sess, code);
+    smScheduledSessions.end(); // there is a place, for whoever proves who he is
     openNodeAnd(sess, signOn, serveClient);
 }
 

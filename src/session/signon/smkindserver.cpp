@@ -73,20 +73,20 @@ static bool agreeOnKey(SESSDESC& sess, SignOn& signOn)
 // ---- Sign-on -------------------------------------------------------------------------------------------------------
 
 // The proof can have taken long: meanwhile it can have got another one, or be locked or gone.
-static bool isStillPassword(const SESSDESC& sess, std::string_view password)
+static bool beginUse(const SESSDESC& sess, SignOn& signOn)
 {
     ServerDefinition now;
     if (admLookupServer(sess.id, now)) return false;
-    admReleaseServer(sess.id);
+    signOn.isInUse = true;
     const AdmSecret known{std::move(now.password)}, other{std::move(now.nodePassword)};
-    return known.text == password;
+    return known.text == signOn.password;
 }
 
-static bool smCheckServerPassword(SESSDESC& sess, std::string_view password)
+static bool smCheckServerPassword(SESSDESC& sess, SignOn& signOn)
 {
-    int rc = SmAuthenticate(sess, sess.id, ClientType::server, password);
+    int rc = SmAuthenticate(sess, sess.id, ClientType::server, signOn.password);
     if (rc == authFailed) return false;
-    if (rc == authOk && !isStillPassword(sess, password)) rc = authWrong;
+    if (rc == authOk && !beginUse(sess, signOn)) rc = authWrong;
     const AdmAnswer noted = admRecordServerSignOn(sess.id, sess.clientLevel, sess.funcMap, rc == authOk);
     if (rc == authOk && noted == admOk) return smSendAuthResult(sess, AuthVerdict::accepted) == 0;
     smTellRefusal(sess, rc == authOk ? smRefusalFor(noted).message : SESS_REFU_BADPASSW_SERVER);
@@ -124,7 +124,7 @@ static void signOnServer(SESSDESC& sess, SignOn& signOn, const std::string& key)
     const bool hasKey = smFindKind(sess.kind)->has(comparesKeys);
     if (smSendSignOnResp(sess, signOnAccepted) != 0) return;
     if (hasKey && !smCompareKeys(sess, key, signOn.keyState)) return;
-    const bool isRight = smCheckServerPassword(sess, signOn.password);
+    const bool isRight = smCheckServerPassword(sess, signOn);
     smForget(signOn.password);
     if (!isRight || DualAuthServer(sess) != authOk) return;
     if (hasKey && !agreeOnKey(sess, signOn)) return;
@@ -156,7 +156,9 @@ void smServerSetup(SESSDESC& sess, SignOn& signOn)
     const std::string name = sess.id;
     ServerDefinition server;
     if (const AdmAnswer answer = admLookupServer(name, server)) return smRefuse(sess, smRefusalFor(answer));
+    admReleaseServer(name); // who only says the name keeps nobody from changing or removing it
     const AtEnd close([&] {
+        if (!signOn.isInUse) return;
         if (sess.isSignedOn) recordStats(sess, name);
         admReleaseServer(name);
     });
