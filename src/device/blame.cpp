@@ -1,7 +1,6 @@
 #include "device/blame.h"
 
 #include <algorithm>
-#include <cstdint>
 #include <set>
 #include <utility>
 #include <vector>
@@ -14,11 +13,10 @@ namespace
 struct Suspicion : PvrFailure {
     bool isAgainstDrive = !isOfCartridge, isAgainstVolume = !volume.empty();
     bool wasAsked = false;
-    int times = 1;
     std::uint64_t sinceNs = clockMonotonicNs();
 
     std::uint64_t ageNs() const { return clockMonotonicNs() - sinceNs; }
-    bool isOf(const PvrFailure& now) const { return volume == now.volume && work == now.work; }
+    bool isOf(const PvrFailure& now) const { return volume == now.volume && work == now.work && block == now.block; }
 };
 } // namespace
 
@@ -36,8 +34,6 @@ static bool isVolumes(const PvrFailure& now) REQUIRES(mutex)
     });
 }
 
-static constexpr int mostTimes = 5; // with one volume, that no other drive takes meanwhile
-
 static bool isDrives(const PvrFailure& now) REQUIRES(mutex)
 {
     if (now.work == PvrWork::write && !now.isOfDrive) return false; // it can still read
@@ -45,7 +41,7 @@ static bool isDrives(const PvrFailure& now) REQUIRES(mutex)
     std::set<std::string> volumes;
     for (const Suspicion& one : all)
         if (one.isAgainstDrive && one.device == now.device) volumes.insert(one.volume);
-    return volumes.size() > most || (now.isOfDrive && all.back().times > mostTimes);
+    return volumes.size() > most;
 }
 
 PvrBlame pvrBlame(const PvrFailure& now)
@@ -53,29 +49,24 @@ PvrBlame pvrBlame(const PvrFailure& now)
     const Locked lock(mutex);
     std::erase_if(all, [](const Suspicion& one) { return one.ageNs() > 10 * minuteNs; });
     const bool isBad = isVolumes(now);
-    const auto isSame = [&now](const Suspicion& one) { return one.device == now.device && one.isOf(now); };
-    const auto before = std::find_if(all.begin(), all.end(), isSame);
-    const int times = before == all.end() ? 1 : before->times + 1;
-    std::erase_if(all, isSame);
+    std::erase_if(all, [&now](const Suspicion& one) { return one.device == now.device && one.isOf(now); });
     all.push_back({now});
-    all.back().times = times;
     if (isBad) {
         for (Suspicion& one : all) // which says nothing of the drives
-            if (one.isOf(now)) one.isAgainstDrive = false, one.sinceNs = all.back().sinceNs;
+            if (one.volume == now.volume) one.isAgainstDrive = false, one.sinceNs = all.back().sinceNs;
         return PvrBlame::volume;
     }
     if (!isDrives(now)) return PvrBlame::nobody;
     std::erase_if(all, [&now](const Suspicion& one) { return one.device == now.device; });
-    if (times > mostTimes) all.push_back({now, false}); // it can still be the volume: the next drive tells
     return PvrBlame::drive;
 }
 
-void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work)
+void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work, std::uint32_t block)
 {
     const Locked lock(mutex);
     for (Suspicion& one : all) {
         if (one.device == device && one.work <= std::max(work, PvrWork::read)) one.isAgainstDrive = false;
-        if (one.volume == volume && one.work <= work && one.work != PvrWork::read) one.isAgainstVolume = false;
+        if (one.volume == volume && one.work <= work && one.block == block) one.isAgainstVolume = false;
     }
     std::erase_if(all, [](const Suspicion& one) { return !one.isAgainstDrive && !one.isAgainstVolume; });
 }

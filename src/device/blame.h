@@ -3,6 +3,7 @@
 // itself in the last minutes.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 enum class PvrWork { label, read, write }; // whoever can do one can do those in front of it
@@ -13,14 +14,15 @@ struct PvrFailure {
     PvrWork work{};
     bool isOfCartridge = false, isOfDrive = false; // as the drive itself says
     bool hasOtherDrive = false;                    // that is free, and reads the volume
+    std::uint32_t block = 0;                       // that was to be read
 };
 // The volume, when it fails in a second drive, or again in one that works with others; but what cannot be read is tried
-// in a second drive, if one is free. The drive, when it reads nothing of three volumes in a row, or says itself that it
-// fails, with two of them, or again and again with one.
+// in a second drive, if one is free. The drive, when it reads nothing of three volumes in a row, or fails with two and
+// says so itself.
 PvrBlame pvrBlame(const PvrFailure& failure);
 // Neither is suspected any more of what it can do. But that some blocks of a volume can be read says nothing of the
 // others.
-void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work);
+void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work, std::uint32_t block = 0);
 // It has failed within the last minute, and the drive may be to blame: whoever stores takes another one, by which that
 // can prove itself. Who cannot know whether there is another one asks `once`: each failure counts only for the first
 // time.

@@ -52,15 +52,17 @@ static PvrWork workOf(std::string_view operation)
 }
 
 static PvrBlame blame(const std::string& device, const std::string& volume, const char* operation,
-                      const DeviceError& error)
+                      const DeviceError& error, std::uint32_t block)
 {
     static constexpr unsigned mediumError = 3, hardwareError = 4, mediumFault = 0x51, cartridgeFault = 0x52;
     const bool isOfCartridge =
         error.key() == mediumError && (error.asc() == mediumFault || error.asc() == cartridgeFault);
+    const PvrWork work = workOf(operation);
+    if (work != PvrWork::read) block = 0; // it was in the way to that
     DriveView at;
     if (volume.empty()) (void)MmsFindDriveAt(device, at);
-    return pvrBlame({device, volume.empty() ? at.volume : volume, workOf(operation), isOfCartridge,
-                     error.key() == hardwareError, MmsHasFreeDrive(device)});
+    return pvrBlame({device, volume.empty() ? at.volume : volume, work, isOfCartridge, error.key() == hardwareError,
+                     MmsHasFreeDrive(device), block});
 }
 
 static std::string hexadecimal(const std::vector<std::byte>& bytes)
@@ -93,14 +95,22 @@ static void tellOperators(const std::string& device, const std::string& volume, 
                  code);
 }
 
+bool pvrMayPass(const std::string& device, const std::string& volume, const char* operation, int code,
+                const DeviceError& error)
+{
+    if (isOfMedium(code) || isOfRequest(code) || tmIsUnwanted()) return false;
+    tellOperators(device, volume, operation, code, error);
+    return true;
+}
+
 PvrRc pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
-                       const DeviceError& error)
+                       const DeviceError& error, std::uint32_t block)
 {
     if (error.systemError && tmIsUnwanted()) return pvrUnreachable; // nobody may have waited for its answer
     tellOperators(device, volume, operation, code, error);
     if (isOfMedium(code)) return pvrIoError;
     if (isOfRequest(code)) return pvrUnreachable;
-    const PvrBlame known = isOfAccess(code) ? PvrBlame::nobody : blame(device, volume, operation, error);
+    const PvrBlame known = isOfAccess(code) ? PvrBlame::nobody : blame(device, volume, operation, error, block);
     if (known == PvrBlame::volume) return pvrIoError;
     MmsDriveHasFailed(device, known == PvrBlame::drive);
     return pvrUnreachable;

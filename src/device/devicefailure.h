@@ -5,8 +5,11 @@
 #include "device/scsi/scsidevice.h"
 
 // To the operators, with all that the drive says of it; if the drive is to blame, its library is told. pvrIoError: it
-// is the volume's fault; pvrUnreachable: not as far as is known, and another drive may do.
+// is the volume's fault; pvrUnreachable: not as far as is known, and another drive may do. `block`: that was read.
 PvrRc pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
-                       const DeviceError& error);
+                       const DeviceError& error, std::uint32_t block = 0);
+// The same request can do better. The operators are told.
+bool pvrMayPass(const std::string& device, const std::string& volume, const char* operation, int code,
+                const DeviceError& error);
 // Nothing has failed: the medium is not to be written to.
 bool pvrIsProtection(int code);

@@ -6,6 +6,8 @@
 #include <string>
 #include <utility>
 
+#include "device/blame.h"
+#include "device/devicefailure.h"
 #include "device/pvr.h"
 #include "device/scsi/scsidevice.h"
 #include "messages/device.h"
@@ -59,6 +61,21 @@ protected:
         return pvrUnreachable;
     }
 
+    // What cannot be read is tried again at once: faults pass.
+    template <typename Work>
+    PvrRc performRead(const std::string& name, std::uint32_t block, Work&& work) REQUIRES(mutex)
+    {
+        reads = block;
+        const PvrRc rc = perform("READ", [&]() REQUIRES(mutex) {
+            const int code = work();
+            return code && pvrMayPass(device, name, "READ", code, drive->error()) ? work() : code;
+        });
+        reads = 0;
+        if (!rc) pvrHasWorked(device, name, PvrWork::read, block);
+        return rc;
+    }
+
+    std::uint32_t reads GUARDED_BY(mutex) = 0;      // this block, just now; 0: none
     std::unique_ptr<Drive> drive GUARDED_BY(mutex); // null: it is not open
     bool isUnforced GUARDED_BY(mutex) = false;
     unsigned itsLosses GUARDED_BY(mutex) = 0;

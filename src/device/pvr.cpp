@@ -117,7 +117,8 @@ static bool hasDrives(const Needs& needs, bool areFree) REQUIRES(mutex)
     if (areFree)
         for (const auto& [id, points] : mountPoints)
             for (const PvrMount& one : points.inUse)
-                if (const auto at = wanted.find({one.devClass->library, one.devClass->type}); at != wanted.end())
+                if (const auto at = wanted.find({one.devClass->library, one.devClass->type});
+                    at != wanted.end() && !one.isWaiting)
                     at->second++;
     return std::all_of(wanted.begin(), wanted.end(), [](const auto& one) {
         return one.second <= MmsCountAvailableDrives(one.first.first, one.first.second);
@@ -534,18 +535,29 @@ std::vector<PvrMount> pvrListMounts()
     return all;
 }
 
-bool pvrWaitsForItself(const std::string& library, DeviceType type)
+static bool isOwn(const PvrMount& one, const std::string& library, DeviceType type)
 {
     const ThreadContext me = pkGetThreadContext();
+    const bool isMine = one.user.process == me.process && (me.process || one.user.session == me.session);
+    return isMine && !one.endUser && one.devClass->library == library && one.devClass->type == type;
+}
+
+void pvrNoteWaiting(const std::string& library, DeviceType type, bool waits)
+{
+    const Locked lock(mutex);
+    for (auto& [id, points] : mountPoints)
+        for (PvrMount& one : points.inUse)
+            if (isOwn(one, library, type)) one.isWaiting = waits && one.volume.empty();
+    changed.broadcast();
+}
+
+bool pvrWaitsForItself(const std::string& library, DeviceType type, std::size_t failing)
+{
     const std::size_t drives = MmsCountAvailableDrives(library, type);
     const auto needsMore = [&](bool withKept) {
         std::size_t own = 0;
-        for (const PvrMount& one : pvrListMounts()) {
-            const bool isOwn = one.user.process == me.process && (me.process || one.user.session == me.session);
-            const bool isThere = one.devClass->library == library && one.devClass->type == type;
-            own += isOwn && isThere && !one.endUser && (withKept || !one.keeper);
-        }
-        return own > 1 && own > drives;
+        for (const PvrMount& one : pvrListMounts()) own += isOwn(one, library, type) && (withKept || !one.keeper);
+        return own > 1 && own + failing > drives;
     };
     if (!needsMore(true)) return false;
     PvrKeep::giveUp();

@@ -10,9 +10,12 @@
 
 #include "device/pvr.h"
 
-// The calling session or process alone has more mount points there than drives are left: the one that it needs next
-// would come free only when it ends.
-bool pvrWaitsForItself(const std::string& library, DeviceType type);
+// The calling session or process alone has more mount points there than drives are left, without so many that fail: the
+// one that it needs next would come free only when it ends.
+bool pvrWaitsForItself(const std::string& library, DeviceType type, std::size_t failing = 0);
+
+// The calling session or process waits for a better drive than the free one, or does so no longer.
+void pvrNoteWaiting(const std::string& library, DeviceType type, bool waits);
 
 // The calling session wants what it writes to to stay in its drive until it ends.
 bool pvrKeepsForSession();

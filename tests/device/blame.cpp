@@ -67,6 +67,23 @@ TEST(Blame, KnowsWhatHasFailed)
     EXPECT_EQ(read("reader2", true), PvrBlame::volume);
     EXPECT_EQ(read("reader1", true), PvrBlame::volume);
 
+    const auto readBlock = [](const char* drive, std::uint32_t block) {
+        return pvrBlame({.device = drive, .volume = "READ2", .work = PvrWork::read, .block = block});
+    };
+    EXPECT_EQ(readBlock("reader1", 7), PvrBlame::nobody);
+    EXPECT_EQ(readBlock("reader2", 8), PvrBlame::nobody); // another place
+    pvrHasWorked("reader2", "READ2", PvrWork::read, 7);
+    EXPECT_EQ(readBlock("reader2", 7), PvrBlame::nobody); // it was read in between
+    EXPECT_EQ(readBlock("reader1", 8), PvrBlame::volume);
+
+    const auto failAt = [](const char* drive, const char* volume, PvrWork work) {
+        return pvrBlame({.device = drive, .volume = volume, .work = work, .isOfDrive = true});
+    };
+    EXPECT_EQ(failAt("sound", "BAD", PvrWork::label), PvrBlame::nobody);
+    EXPECT_EQ(failAt("sound", "BAD", PvrWork::write), PvrBlame::nobody);
+    EXPECT_EQ(failAt("second", "BAD", PvrWork::write), PvrBlame::volume);
+    EXPECT_EQ(failAt("sound", "GOOD", PvrWork::label), PvrBlame::nobody); // a bad tape speaks against no drive
+
     const auto write = [](const char* drive) { return pvrBlame({drive, "WRITE1", PvrWork::write}); };
     EXPECT_EQ(write("writer"), PvrBlame::nobody);
     pvrHasWorked("writer", "WRITE1", PvrWork::label); // so does this of writing

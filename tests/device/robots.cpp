@@ -316,7 +316,7 @@ TEST_F(Robots, LetNobodyWaitForADriveThatOnlyHeHas)
     labelAll("SCRATCH");
     copyAll();
     const std::string other = library.barcodeIn("drive0").empty() ? "drive0" : "drive1";
-    for (int i = 0; i < 9; i++) library.spoil(other + " 0A 4/44/00"); // whatever is there
+    for (int i = 0; i < 9; i++) library.spoil(other + " 08 4/44/00"); // whatever is there
     const std::string from = valueOf("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'");
     EXPECT_NE(joe->run("MOVE DATA " + from + " WAIT=YES").rc, RC_OK);
     EXPECT_TRUE(server.says(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT));

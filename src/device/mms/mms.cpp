@@ -194,7 +194,7 @@ static void show(const std::string& library, const std::string& name, DrivePoint
     if (wasOnline && !drive->isOnline) slot.offlineSince = LocalDate();
     if (!wasOnline && drive->isOnline && !slot.isInUse) slot.state = DriveState::unknown;
     if (drive->isOnline) slot.restsUntilNs = slot.looksAgainNs = 0; // whoever says so may have repaired it
-    if (drive->isOnline) slot.suspectUntilNs = 0, slot.isWatched = false;
+    if (drive->isOnline) slot.suspectUntilNs = 0, slot.isWatched = slot.isFailing = false;
     if (!wasOnline) slot.isBroken = false;
     slot.drive = std::move(drive);
     mmsChanged.broadcast();

@@ -146,6 +146,7 @@ struct MmsMount {               // what somebody wants to have in a drive
     std::string client{}, owner{};
     std::vector<std::string> drives{}; // of which the client can use any; empty: those to which it has a path
     std::uint64_t driveUntilNs = 0;    // when he stops waiting for a drive; 0: as his class says, from now on
+    unsigned failures = 0;             // that he has met: the more, the longer he waits for other drives
 };
 // Drives for disks that are written again and again also take those that are written once.
 bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);

@@ -35,6 +35,8 @@ MmsDriveSlot* mmsFindSlot(std::string_view library, std::string_view drive) REQU
 
 // Of the same type, that this server can choose, now or when its user gives it back.
 bool mmsHasOtherDrive(const Drive& drive, const std::set<std::string>& leftOut = {}) REQUIRES(mmsMutex);
+// The calling session or process has all drives itself that have not just failed.
+bool mmsWaitsForItself(const std::string& library, DeviceType type);
 DrivePointer mmsFindDrive(const std::string& device); // that this server reaches by it; null: there is none
 
 inline bool mmsIsFile(const Drive& drive) // needs no path

@@ -44,7 +44,8 @@ struct Wanted {
     DeviceType type = DeviceType::none; // any
     std::optional<std::uint32_t> mediaType{};
     bool writes = false;
-    std::uint32_t format = 0; // any
+    std::uint32_t format = 0;                                         // any
+    std::uint64_t othersUntilNs = clockMonotonicNs() + 5'000'000'000; // are waited for by who has met a failure
 };
 } // namespace
 
@@ -145,6 +146,19 @@ bool mmsHasOtherDrive(const Drive& drive, const std::set<std::string>& leftOut)
                return one.first != drive.name && !isGivenOut && !one.second.isWatched && !one.second.isTaken &&
                       !leftOut.contains(one.first) && fits(one.second, static_cast<DeviceType>(drive.deviceType));
            });
+}
+
+bool mmsWaitsForItself(const std::string& library, DeviceType type)
+{
+    std::size_t failing = 0;
+    {
+        const Locked locked(mmsMutex);
+        const std::uint64_t now = clockMonotonicNs();
+        if (const MmsLibrarySlot* const slot = mmsFindSlot(library))
+            for (const auto& [name, drive] : slot->drives)
+                failing += fits(drive, type) && std::max(drive.suspectUntilNs, drive.restsUntilNs) > now;
+    }
+    return pvrWaitsForItself(library, type, failing);
 }
 
 // ---- Leases --------------------------------------------------------------------------------------------------------
@@ -339,14 +353,12 @@ bool MmsIsReached(const MmsMount& mount, const Drive& drive)
     return mount.client.empty() || !MmsFindPathFrom(mount.client, drive, device);
 }
 
-// One that has just failed is taken when no idle one makes room. Whoever has met that himself also waits a moment for
-// one that is in use.
+// One that has just failed is taken when no idle one makes room. Whoever has met that himself also waits for one that
+// others use, a moment at first, longer each time: meanwhile the failing one is free for them.
 static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unreachable, std::uint64_t end,
                          DrivePointer& drive)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
-    static constexpr std::uint64_t longestNs = 5 * secondNs;
-    const std::uint64_t othersUntilNs = clockMonotonicNs() + longestNs;
     for (bool takesAny = false;;) {
         Choice choice;
         {
@@ -361,14 +373,17 @@ static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unre
             if (!choice.drive && (!choice.mayComeFree || clockMonotonicNs() > end))
                 return choice.isTaken ? mmsDriveAway : mmsNoFreeDrive;
         }
-        const bool waits = choice.hasMetFailure && choice.mayComeFree && clockMonotonicNs() < othersUntilNs;
+        const bool waits = choice.hasMetFailure && choice.mayComeFree && clockMonotonicNs() < wanted.othersUntilNs &&
+                           !mmsWaitsForItself(wanted.library, wanted.type);
         takesAny = choice.drive && !waits;
         if (MmsFreeIdleDrive(wanted.library, wanted.type) || takesAny) continue;
         if (!choice.drive && pvrWaitsForItself(wanted.library, wanted.type)) return mmsNoFreeDrive;
+        if (choice.drive) pvrNoteWaiting(wanted.library, wanted.type, true);
         {
             const Locked locked(mmsMutex);
             (void)mmsChanged.waitFor(mmsMutex, lookAgainMs);
         }
+        if (choice.drive) pvrNoteWaiting(wanted.library, wanted.type, false);
         if (tmIsUnwanted()) return mmsCancelled;
     }
 }
@@ -400,8 +415,8 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
 {
     release();
     const std::uint64_t end = mount.driveUntilNs ? mount.driveUntilNs : MmsWaitEnd(*mount.devClass);
-    const Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes,
-                        MmsFormatFor(mount)};
+    Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes, MmsFormatFor(mount)};
+    if (mount.failures) wanted.othersUntilNs = clockMonotonicNs() + mount.failures * 5 * secondNs;
     for (std::set<std::string> unreachable;;) {
         DrivePointer drive;
         if (const MmsRc rc = reserveFree(wanted, unreachable, end, drive)) return tellFailure(mount, rc);

@@ -2,7 +2,6 @@
 // read, and a scratch volume is private before it leaves its slot: what was begun with one is never begun with it
 // again.
 #include <algorithm>
-#include <map>
 #include <set>
 
 #include "device/blame.h"
@@ -13,6 +12,7 @@
 #include "device/mms/mmsrobot.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
+#include "platform/clock.h"
 
 static constexpr std::uint32_t anyDevice = 998;
 
@@ -28,8 +28,7 @@ struct Mounting {
     bool hadLabel = false; // when it was mounted before
     bool isStuck = false;  // in the drive
     std::string volume{};
-    std::set<std::string> tried{};         // volumes
-    std::map<std::string, int> failures{}; // by drive
+    std::set<std::string> tried{}; // volumes
 
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
 };
@@ -212,21 +211,19 @@ static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
     }
 }
 
-// A drive that has failed three times rests after each further failure, longer and longer: others can have it, and it
-// may be mended meanwhile. When there is no other one, that is the end, so that a copy elsewhere can be read; only
-// scratch volumes that have not been tried may do better.
+// After three failures only for what may do better: scratch volumes that have not been tried, or a drive that comes
+// free. Else that is the end, so that a copy elsewhere can be read.
 static bool canGoOn(Mounting& one)
 {
-    static constexpr int most = 3;
+    static constexpr unsigned most = 3;
     const Drive drive = one.drive.definition();
-    const bool wasTried = !one.tried.insert(one.volume).second, isOften = ++one.failures[drive.name] >= most;
-    bool goesOn = !isOften || !wasTried;
-    if (!goesOn) {
-        const Locked locked(mmsMutex);
-        goesOn = mmsHasOtherDrive(drive);
-    }
-    if (one.drive.works() || (isOften && goesOn)) one.drive.giveUp();
-    return goesOn;
+    const bool wasTried = !one.tried.insert(one.volume).second;
+    if (one.drive.works()) one.drive.giveUp(); // it has refused
+    if (++one.mount.failures < most || !wasTried) return true;
+    if (clockMonotonicNs() > one.mount.driveUntilNs) return false;
+    if (mmsWaitsForItself(drive.library, one.mount.devClass->type)) return false;
+    const Locked locked(mmsMutex);
+    return mmsHasOtherDrive(drive);
 }
 
 // When a drive fails before the volume is known to be the right one, the next drive gets it, or another scratch one.

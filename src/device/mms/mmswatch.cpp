@@ -56,10 +56,12 @@ void MmsDriveHasFailed(const std::string& device, bool isBroken)
     if (const DrivePointer drive = mmsFindDrive(device)) fail(*drive, isBroken);
 }
 
+// Some blocks can be read beside a bad one.
 void MmsDriveHasWorked(const Drive& drive)
 {
     const Locked locked(mmsMutex);
-    if (MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name)) slot->suspectUntilNs = 0;
+    MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
+    if (slot && !slot->isFailing) slot->suspectUntilNs = 0;
 }
 
 bool MmsIsReplaceable(const MmsDrive& drive)

@@ -19,7 +19,7 @@ PvrRc LoadedDisk::fail(const char* operation, int code)
         outMsgf(PVR_WRITE_PROTECT_ERROR, type().name, itsLabel.name);
         return pvrIoError;
     }
-    const PvrRc rc = pvrReportFailure(device, itsLabel.name, operation, code, drive->error());
+    const PvrRc rc = pvrReportFailure(device, itsLabel.name, operation, code, drive->error(), reads);
     if (code == compOpticalFailure) { // it has no good sectors left that could stand for bad ones
         outMsgf(PVR_OPTICALVOL_IS_READO, type().name, itsLabel.name);
         outMsgf(PVR_MOVE_DATA_OFF_VOL, itsLabel.name);
@@ -108,7 +108,7 @@ std::uint32_t LoadedDisk::sectorsOf(std::size_t bytes) const
 PvrRc LoadedDisk::read(std::uint32_t sector, std::span<std::byte> data)
 {
     bool isBlank = false;
-    const PvrRc rc = perform("READ", [&]() REQUIRES(mutex) {
+    const PvrRc rc = performRead(itsLabel.name, sector, [&]() REQUIRES(mutex) {
         std::vector<std::byte> whole;
         std::span<std::byte> to = data;
         if (data.size() % itsMedium.sectorSize) {

@@ -21,7 +21,7 @@ ByDevice<LoadedTape>& LoadedTape::all()
 
 PvrRc LoadedTape::report(const char* operation, int code)
 {
-    return pvrReportFailure(device, itsLabels.name(), operation, code, drive->error());
+    return pvrReportFailure(device, itsLabels.name(), operation, code, drive->error(), reads);
 }
 
 // Where the tape stands after a failure nobody knows.
@@ -176,7 +176,7 @@ int LoadedTape::moveTo(std::uint32_t block)
 PvrRc LoadedTape::read(std::uint32_t block, std::span<std::byte> data, std::size_t& size)
 {
     bool isEnd = false;
-    const PvrRc rc = perform("READ", [&]() REQUIRES(mutex) {
+    const PvrRc rc = performRead(itsLabels.name(), block, [&]() REQUIRES(mutex) {
         if (const int code = setKey(dataKey)) return code;
         if (const int code = moveTo(block)) return code;
         place.reset();
