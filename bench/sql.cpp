@@ -165,6 +165,7 @@ static void compareBackups(const char* wanted)
     static constexpr Case cases[] = {
         {"backups: all rows", "SELECT * FROM BACKUPS"},
         {"backups: by text", "SELECT COUNT(*) FROM BACKUPS WHERE LL_NAME LIKE '%.doc'"},
+        {"backups: by name", "SELECT * FROM BACKUPS WHERE LL_NAME='/40001.txt'"},
         {"backups: by id", "SELECT LL_NAME FROM BACKUPS WHERE OBJECT_ID=1000007"},
         {"backups: by node", "SELECT NODE_NAME, MAX(BACKUP_DATE) FROM BACKUPS GROUP BY NODE_NAME"},
         {"backups: by owner", "SELECT STATE, OWNER, COUNT(*) FROM BACKUPS GROUP BY STATE, OWNER"},

@@ -77,7 +77,7 @@ struct SqlFrom { // where a scan begins: at these values of the first key column
     std::span<const SqlValue> key;
     bool isInclusive = true;
     const SqlValue* last = nullptr; // rows whose first column is above it are not wanted; null: all are
-    const SqlValue *lowText = nullptr, *highText = nullptr; // the same for the column by which texts are found
+    std::span<const SqlLimits> limits{}; // the same for the other columns that the table names
 
     SqlFrom inFirst(std::size_t columns) const // for the rows in which the others lie
     {
@@ -269,8 +269,8 @@ public:
         seeks = false;
     }
     // Made of other rows, by a reader that finds where it shall begin.
-    SqlRecords(const char* name, Open open, Fields fields, int rangeColumn = -1)
-        : name(name), open(std::move(open)), fields(std::move(fields)), rangeColumn(rangeColumn)
+    SqlRecords(const char* name, Open open, Fields fields, std::vector<int> limited = {})
+        : name(name), open(std::move(open)), fields(std::move(fields)), limited(std::move(limited))
     {
     }
 
@@ -283,7 +283,7 @@ public:
         table.seekColumns = seeks ? table.key.size() : 0;
         if (isKeyColumn && !sqlSetSeekColumns(table, commonKeyColumns(table), isWanted)) return sqlBadDeclaration;
         table.mayRead = mayRead;
-        table.rangeColumn = rangeColumn;
+        table.limited = limited;
         std::vector<bool> nullable;
         for (const SqlColumnDesc& column : table.columns) nullable.push_back(column.nullable);
         table.open = [this, nullable](tmTxnDesc* txn, int&) { return std::make_unique<Cursor>(*this, nullable, txn); };
@@ -300,14 +300,10 @@ private:
         }
         int reset(std::span<const SqlValue> bounds, bool isInclusive) override
         {
-            return reader->reset({bounds, isInclusive, last, lowText, highText});
+            return reader->reset({bounds, isInclusive, last, limits});
         }
         void endBehind(const SqlValue* value) override { last = value; }
-        void stayWithin(const SqlValue* low, const SqlValue* high) override
-        {
-            lowText = low;
-            highText = high;
-        }
+        void stayWithin(std::span<const SqlLimits> its) override { limits = its; }
         int fetch(std::span<SqlValue* const> values) override
         {
             if (!std::exchange(isTold, true)) tell(values);
@@ -348,7 +344,8 @@ private:
         const SqlRecords& records;
         const std::vector<bool> nullable;
         const std::unique_ptr<SqlReader<Row>> reader;
-        const SqlValue *last = nullptr, *lowText = nullptr, *highText = nullptr;
+        const SqlValue* last = nullptr;
+        std::span<const SqlLimits> limits{};
         bool isTold = false;
     };
 
@@ -362,7 +359,7 @@ private:
     const char* const name;
     const Open open;
     const Fields fields;
-    const int rangeColumn = -1; // a text between whose bounds the reader can stay
+    const std::vector<int> limited{};                     // columns between whose limits the reader can stay
     bool (*isWanted)(const Row&) = nullptr;               // null: all are
     MayRead* mayRead = nullptr;                           // null: everybody may
     std::function<bool(const Field&, int)> isKeyColumn{}; // this one of the store's own key; empty: it has none

@@ -61,8 +61,14 @@ static void link(const BufTable& table, bufDesc& desc, PageAddr page)
     bucket.store(&desc);
 }
 
+static void beginVersion(bufDesc& desc) // under its latch
+{
+    desc.version.store(desc.version.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+}
+
 static void unlink(bufDesc& desc)
 {
+    beginVersion(desc);
     std::atomic<bufDesc*>* at = &bucketOf(desc.page);
     while (at->load() != &desc) at = &at->load()->next;
     at->store(desc.next.load());
@@ -331,6 +337,7 @@ void bufPage::changed(logLsn lsn)
 void bufPage::changedTemporary()
 {
     KORB_CHECK(isExclusive, "BUF012");
+    beginVersion(*desc);
     if (desc->isDirty) return;
     desc->isDirty = true;
     if (++BUFV->dirtyPages == BUFV->dirtyLimit) bufWakeWriter();
@@ -343,4 +350,14 @@ void bufPage::release()
     unlatch(*desc, isExclusive);
     desc = nullptr;
     bytes = nullptr;
+}
+
+// ---- Copies --------------------------------------------------------------------------------------------------------
+
+bufSeen::bufSeen(const bufPage& page) : desc(page.desc), version(desc->version.load(std::memory_order_relaxed)) {}
+
+bool bufSeen::isCurrent() const
+{
+    countRequest();
+    return desc->version.load(std::memory_order_relaxed) == version;
 }

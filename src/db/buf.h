@@ -59,6 +59,7 @@ public:
     void release();
 
 private:
+    friend class bufSeen;
     friend bufPage bufLatchPage(PageAddr page, BufMode mode);
     friend bufPage bufTryLatchPage(PageAddr page);
     bufPage(bufDesc* desc, std::byte* bytes, bool isExclusive) : desc(desc), bytes(bytes), isExclusive(isExclusive) {}
@@ -66,6 +67,19 @@ private:
     bufDesc* desc = nullptr;
     std::byte* bytes = nullptr;
     bool isExclusive = false;
+};
+
+// For whoever keeps a copy of a page: whether it still is what the page holds.
+class bufSeen
+{
+public:
+    bufSeen() = default;
+    explicit bufSeen(const bufPage& page); // the copy is made under the same latch
+    bool isCurrent() const; // without a latch, but counted as one. False also when the page left the pool
+
+private:
+    const bufDesc* desc = nullptr;
+    std::uint64_t version = 0;
 };
 
 // No volume has a good copy of a page, which has been told. Whoever changes several pages latches all of them before

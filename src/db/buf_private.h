@@ -33,7 +33,9 @@ struct alignas(64) bufDesc {
     std::atomic<bool> isDirty{false};
     std::atomic<bool> isTemporary{false}; // its changes are not logged
     std::atomic<std::uint8_t> uses{0};    // so many turns of the clock it stays; counts down
+    std::atomic<std::uint64_t> version{0}; // of what the frame holds: another one with each change and each page
 };
+static_assert(sizeof(bufDesc) == 64);
 
 struct BufTable {
     explicit BufTable(std::uint32_t frames);

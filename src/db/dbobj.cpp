@@ -66,7 +66,7 @@ int dbLoadObjectDirectory()
     std::unordered_map<std::string, Object> found;
     TbPosition position;
     TbRow row;
-    TbTreeRc rc = tbTreeSeek(directory(), {}, 0, TbSeek::atOrAfter, position, row);
+    TbTreeRc rc = tbTreeSeek(directory(), {}, 0, TbSeek::atOrAfter, row, &position);
     for (; rc == treeOk; rc = tbTreeNext(directory(), position, row)) {
         tbColValue columns[3];
         char texts[100];

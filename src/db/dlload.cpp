@@ -166,10 +166,8 @@ try {
     dbForEachObject([&](const dbObjDesc& object) { names.push_back(object.name); });
     for (const std::string& name : names) {
         const std::shared_ptr<dbObjDesc> object = dbFindObject(name);
-        TbPosition position;
         TbRow row;
-        if (object->kind != objTable || tbTreeSeek(*object, {}, 0, TbSeek::atOrAfter, position, row) == treeOk)
-            return name;
+        if (object->kind != objTable || tbTreeSeek(*object, {}, 0, TbSeek::atOrAfter, row) == treeOk) return name;
     }
     return {};
 } catch (const DbPageLost& lost) {

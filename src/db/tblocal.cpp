@@ -4,7 +4,7 @@
 #include <set>
 
 #include "db/db_private.h"
-#include "db/tb.h"
+#include "db/tblimits.h"
 #include "db/tbshow.h"
 #include "db/tbsplit.h"
 #include "kernel/check.h"
@@ -62,6 +62,7 @@ protected:
     const std::shared_ptr<dbObjDesc> table;
 
 private:
+    friend void ::tbStayWithin(tbHandle& table, std::span<const tbLimits> limits);
     TbRc changed(TbTreeRc rc, tbColumns key, int column = tbWholeRow) const // tells who follows the table
     {
         if (rc == treeOk && follower) follower(txn->tid, key, column);
@@ -120,8 +121,23 @@ TbRc LocalTable::bounds(const tbBounds& bounds)
     const auto most = static_cast<std::size_t>(table->keyColumns);
     if (bounds.low.size() > most || bounds.high.size() > most) return tbBadColumns;
     place = Place::outside;
+    position.limits.clear();
     const bool fits = low.set(bounds.low, bounds.lowExclusive) && high.set(bounds.high, bounds.highExclusive);
     return fits ? tbOk : tbRowTooLong;
+}
+
+static Buffer encodedLimit(const tbColValue& limit)
+{
+    Buffer bytes;
+    if (!limit.isNull()) (void)encode({&limit, 1}, bytes); // what no row can hold is no limit
+    return bytes;
+}
+
+void tbStayWithin(tbHandle& table, std::span<const tbLimits> limits)
+{
+    auto* const local = dynamic_cast<LocalTable*>(&table);
+    for (const tbLimits& its : limits)
+        if (local) local->position.limits.push_back({its.column, encodedLimit(its.low), encodedLimit(its.high)});
 }
 
 int LocalTable::side(const Bound& bound) const
@@ -142,7 +158,7 @@ try {
     const TbTreeRc rc = place == Place::atRow
                             ? tbTreeNext(*table, position, current)
                             : tbTreeSeek(*table, low.key, low.columns,
-                                         low.exclusive ? TbSeek::after : TbSeek::atOrAfter, position, current);
+                                         low.exclusive ? TbSeek::after : TbSeek::atOrAfter, current, &position);
     place = Place::behindLast;
     return answer(rc, row, rc == treeOk && side(high) < (high.exclusive ? 0 : 1));
 } catch (const DbPageLost&) {
@@ -155,7 +171,7 @@ try {
     const TbTreeRc rc = place == Place::atRow
                             ? tbTreePrev(*table, position, current)
                             : tbTreeSeek(*table, high.key, high.columns,
-                                         high.exclusive ? TbSeek::before : TbSeek::atOrBefore, position, current);
+                                         high.exclusive ? TbSeek::before : TbSeek::atOrBefore, current, &position);
     place = Place::beforeFirst;
     return answer(rc, row, rc == treeOk && side(low) > (low.exclusive ? 0 : -1));
 } catch (const DbPageLost&) {
@@ -167,14 +183,13 @@ try {
     const int columns = static_cast<int>(key.size());
     if (columns > table->keyColumns || (match == Match::exact && columns < table->keyColumns)) return tbBadColumns;
     if (!encode(key, keyBytes)) return tbNotFound;
-    TbPosition found;
     TbRow encoded;
     TbTreeRc rc;
     if (match == Match::exact)
         rc = tbTreeFind(*table, keyBytes, encoded);
     else
         rc = tbTreeSeek(*table, keyBytes, columns, match == Match::floor ? TbSeek::atOrBefore : TbSeek::atOrAfter,
-                        found, encoded);
+                        encoded);
     if (rc != treeOk) return tbNotFound;
     if (match == Match::abbreviated && tbCompareKeys(encoded.key(), keyBytes, columns, table->order()) != 0)
         return tbNotFound;
@@ -361,9 +376,8 @@ try {
 
 static bool hasRows(dbObjDesc& table)
 {
-    TbPosition position;
     TbRow row;
-    return tbTreeSeek(table, {}, 0, TbSeek::atOrAfter, position, row) == treeOk;
+    return tbTreeSeek(table, {}, 0, TbSeek::atOrAfter, row) == treeOk;
 }
 
 // Leaves that its rows have left behind go with it.

@@ -59,7 +59,7 @@ void tbReadAhead(dbObjDesc& table, TbPosition& position, int step)
     if (position.leavesPassed < longScan) position.leavesPassed++;
     if (position.leavesPassed < longScan || position.leavesAhead > tbPrefetchLeaves / 2) return;
     try {
-        position.leavesAhead += tbPrefetch(table, position.key, position.leavesAhead, step);
+        position.leavesAhead += tbPrefetch(table, position.key(), position.leavesAhead, step);
     } catch (const DbPageLost&) { // the scan finds out when it comes there
     }
 }

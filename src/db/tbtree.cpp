@@ -176,20 +176,10 @@ static void copyRow(const TbNode& node, int index, TbRow& row)
 {
     const TbBytes shared = node.partitionKey();
     const TbRecord record = node.record(index);
-    row.bytes.assign(shared.begin(), shared.end());
-    row.bytes.insert(row.bytes.end(), record.key.begin(), record.key.end());
-    row.keySize = row.bytes.size();
-    row.bytes.insert(row.bytes.end(), record.data.begin(), record.data.end());
-    row.columns = node.numCols();
-}
-
-static void fetch(const bufPage& page, int index, TbPosition& position, TbRow& row)
-{
-    copyRow(TbNode(page.data()), index, row);
-    position.leaf = page.address();
-    position.index = index;
-    position.lsn = page.lsn();
-    position.key.assign(row.key().begin(), row.key().end());
+    row.keySize = shared.size() + record.key.size();
+    row.bytes.resize(row.keySize + record.data.size());
+    auto at = row.bytes.begin();
+    for (const TbBytes part : {shared, record.key, record.data}) at = std::copy(part.begin(), part.end(), at);
 }
 
 static bool isEmptied(const TbNode& leaf)
@@ -197,37 +187,45 @@ static bool isEmptied(const TbNode& leaf)
     return leaf.numRecs() == 0 && (leaf.leftSib() != dbNullPage || leaf.rightSib() != dbNullPage);
 }
 
-static TbTreeRc fetchFrom(bufPage page, int index, TbPosition& position, TbRow& row)
+namespace
 {
+struct Place { // of a row; without a page: there is none
+    bufPage page{};
+    int index = 0;
+    bool passedEmpty = false; // a leaf without rows, on the way here
+};
+} // namespace
+
+static Place findFrom(bufPage page, int index)
+{
+    bool passedEmpty = false;
     while (index >= TbNode(page.data()).numRecs()) {
-        position.passedEmpty |= isEmptied(TbNode(page.data()));
+        passedEmpty |= isEmptied(TbNode(page.data()));
         const PageAddr right = TbNode(page.data()).rightSib();
-        if (right == dbNullPage) return treeNotFound;
+        if (right == dbNullPage) return {{}, 0, passedEmpty};
         page = bufLatchPage(right, BufMode::shared);
         index = 0;
     }
-    fetch(page, index, position, row);
-    return treeOk;
+    return {std::move(page), index, passedEmpty};
 }
 
 // The row before a place. Latches are taken from left to right only, so the leaf before is reached from the root again.
-static TbTreeRc fetchBefore(dbObjDesc& table, bufPage page, int index, std::vector<std::byte> floor,
-                            TbPosition& position, TbRow& row)
+static Place findBefore(dbObjDesc& table, bufPage page, int index, std::vector<std::byte> floor)
 {
+    bool passedEmpty = false;
     while (index <= 0) {
-        position.passedEmpty |= isEmptied(TbNode(page.data()));
-        if (floor.empty()) return treeNotFound;
+        passedEmpty |= isEmptied(TbNode(page.data()));
         page.release();
+        if (floor.empty()) return {{}, 0, passedEmpty};
         std::vector<std::byte> next;
         page = descend(table, floor, table.keyColumns, BufMode::shared, &next);
         index = TbNode(page.data()).numRecs();
         floor = std::move(next);
     }
-    fetch(page, index - 1, position, row);
-    return treeOk;
+    return {std::move(page), index - 1, passedEmpty};
 }
 
-static TbTreeRc seek(dbObjDesc& table, TbBytes key, int columns, TbSeek seek, TbPosition& position, TbRow& row)
+static Place seek(dbObjDesc& table, TbBytes key, int columns, TbSeek seek)
 {
     // A marker behind the given columns stands above all rows that begin with them.
     std::vector<std::byte> beyond;
@@ -241,34 +239,92 @@ static TbTreeRc seek(dbObjDesc& table, TbBytes key, int columns, TbSeek seek, Tb
     std::vector<std::byte> floor;
     bufPage page = descend(table, key, columns, BufMode::shared, &floor);
     const int index = std::max(0, TbNode(page.data()).search(key, columns, table.order()).index);
-    if (seek == TbSeek::atOrAfter || seek == TbSeek::after) return fetchFrom(std::move(page), index, position, row);
-    return fetchBefore(table, std::move(page), index, std::move(floor), position, row);
+    if (seek == TbSeek::atOrAfter || seek == TbSeek::after) return findFrom(std::move(page), index);
+    return findBefore(table, std::move(page), index, std::move(floor));
 }
 
-// The last leaf that was passed lies on this side of the row where the scan is now; 0: there is none in the table.
-static void noteEmptyLeaf(dbObjDesc& table, TbPosition& position, int step)
+// The last leaf that was passed lies on this side of the key's; 0: there is no row in the table.
+static void noteEmptyLeaf(dbObjDesc& table, TbBytes key, int step)
 {
-    if (!std::exchange(position.passedEmpty, false) || table.isTemporary()) return;
+    if (table.isTemporary()) return;
     try {
-        tbJoinBeside(table, position.key, step);
+        tbJoinBeside(table, key, step);
     } catch (const DbPageLost&) { // the tree is right as it is
     }
 }
 
-TbTreeRc tbTreeSeek(dbObjDesc& table, TbBytes key, int columns, TbSeek how, TbPosition& position, TbRow& row)
+static void takeLeaf(const Place& place, TbPosition& position)
+{
+    if (!position.copy) position.copy = std::make_unique_for_overwrite<std::byte[]>(lvmPageSize);
+    std::memcpy(position.copy.get(), place.page.data(), lvmPageSize);
+    position.seen = bufSeen(place.page);
+    position.leaf = place.page.address();
+    position.index = place.index;
+}
+
+TbTreeRc tbTreeSeek(dbObjDesc& table, TbBytes key, int columns, TbSeek how, TbRow& row, TbPosition* position)
 {
     const ObjectShared latch(table);
-    position.leavesPassed = position.leavesAhead = 0;
-    position.passedEmpty = false;
-    const TbTreeRc rc = seek(table, key, columns, how, position, row);
-    const bool isUpwards = how == TbSeek::atOrAfter || how == TbSeek::after;
-    if (rc == treeOk) {
-        noteEmptyLeaf(table, position, isUpwards ? -1 : 1);
-    } else if (columns == 0) {
-        position.key.clear();
-        noteEmptyLeaf(table, position, 0);
+    Place place = seek(table, key, columns, how);
+    const bool isFound{place.page};
+    if (isFound) copyRow(TbNode(place.page.data()), place.index, row);
+    if (isFound && position) {
+        takeLeaf(place, *position);
+        position->leavesPassed = position->leavesAhead = 0;
     }
-    return rc;
+    place.page.release();
+    const bool isUpwards = how == TbSeek::atOrAfter || how == TbSeek::after;
+    if (place.passedEmpty && isFound) noteEmptyLeaf(table, row.key(), isUpwards ? -1 : 1);
+    if (place.passedEmpty && !isFound && columns == 0) noteEmptyLeaf(table, {}, 0);
+    return isFound ? treeOk : treeNotFound;
+}
+
+// ---- Scans ---------------------------------------------------------------------------------------------------------
+
+static bool isWithin(const TbLimits& limits, const TbNode& leaf, int index, const dbObjDesc& table)
+{
+    const int keyColumns = table.keyColumns - leaf.partCols(), column = limits.column - leaf.partCols();
+    if (column < 0) return true;
+    const TbRecord record = leaf.record(index);
+    const TbBytes columns = column < keyColumns ? record.key : record.data;
+    const int before = tbEncodedLen(columns, column < keyColumns ? column : column - keyColumns);
+    if (before < 0) return true; // whoever reads the row is told that it is damaged
+    const TbBytes value = columns.subspan(static_cast<std::size_t>(before));
+    return (limits.low.empty() || tbCompareKeys(value, limits.low, 1) >= 0) &&
+           (limits.high.empty() || tbCompareKeys(value, limits.high, 1) <= 0);
+}
+
+// The row of the position, or the next one that is wanted. The leaf's last row comes in any case: so a scan ends at its
+// bounds, and whoever reads it can end it before.
+static void copyWanted(const dbObjDesc& table, TbPosition& position, int step, TbRow& row)
+{
+    const TbNode leaf(position.copy.get());
+    const int last = step > 0 ? leaf.numRecs() - 1 : 0;
+    const auto isWanted = [&](const TbLimits& limits) { return isWithin(limits, leaf, position.index, table); };
+    while (position.index != last && !std::all_of(position.limits.begin(), position.limits.end(), isWanted))
+        position.index += step;
+    copyRow(leaf, position.index, row);
+}
+
+static bool stepInLeaf(const dbObjDesc& table, TbPosition& position, int step, TbRow& row)
+{
+    const int index = position.index + step;
+    if (index < 0 || index >= TbNode(position.copy.get()).numRecs() || !position.seen.isCurrent()) return false;
+    position.index = index;
+    copyWanted(table, position, step, row);
+    return true;
+}
+
+static TbTreeRc stepTo(dbObjDesc& table, Place place, int step, TbPosition& position, TbRow& row)
+{
+    const bool isFound{place.page};
+    const bool isOtherLeaf = isFound && place.page.address() != position.leaf;
+    if (isFound) takeLeaf(place, position);
+    place.page.release();
+    if (isFound) copyWanted(table, position, step, row);
+    if (place.passedEmpty) noteEmptyLeaf(table, position.key(), isFound ? -step : step);
+    if (isOtherLeaf) tbReadAhead(table, position, step);
+    return isFound ? treeOk : treeNotFound;
 }
 
 // The leaf of a position, when nothing has happened to it since.
@@ -277,47 +333,25 @@ static bufPage unchangedLeaf(const TbPosition& position)
     bufPage page;
     if (position.leaf < DBV->capacity)
         page = bufLatchPage(position.leaf, BufMode::shared); // it may have become smaller
-    if (page && page.lsn() != position.lsn) page.release();
+    if (page && page.lsn() != dbPageLsn(position.copy.get())) page.release();
     return page;
-}
-
-static TbTreeRc next(dbObjDesc& table, TbPosition& position, TbRow& row)
-{
-    if (bufPage page = unchangedLeaf(position)) return fetchFrom(std::move(page), position.index + 1, position, row);
-    const std::vector<std::byte> key = position.key;
-    return seek(table, key, table.keyColumns, TbSeek::after, position, row);
 }
 
 TbTreeRc tbTreeNext(dbObjDesc& table, TbPosition& position, TbRow& row)
 {
+    if (stepInLeaf(table, position, 1, row)) return treeOk;
     const ObjectShared latch(table);
-    const PageAddr leaf = position.leaf;
-    const TbTreeRc rc = next(table, position, row);
-    noteEmptyLeaf(table, position, rc == treeOk ? -1 : 1);
-    if (position.leaf != leaf) tbReadAhead(table, position, 1);
-    return rc;
-}
-
-static TbTreeRc previous(dbObjDesc& table, TbPosition& position, TbRow& row)
-{
-    if (position.index > 0) {
-        if (const bufPage page = unchangedLeaf(position)) {
-            fetch(page, position.index - 1, position, row);
-            return treeOk;
-        }
-    }
-    const std::vector<std::byte> key = position.key;
-    return seek(table, key, table.keyColumns, TbSeek::before, position, row);
+    bufPage page = unchangedLeaf(position);
+    Place place = page ? findFrom(std::move(page), position.index + 1)
+                       : seek(table, position.key(), table.keyColumns, TbSeek::after);
+    return stepTo(table, std::move(place), 1, position, row);
 }
 
 TbTreeRc tbTreePrev(dbObjDesc& table, TbPosition& position, TbRow& row)
 {
+    if (stepInLeaf(table, position, -1, row)) return treeOk;
     const ObjectShared latch(table);
-    const PageAddr leaf = position.leaf;
-    const TbTreeRc rc = previous(table, position, row);
-    noteEmptyLeaf(table, position, rc == treeOk ? 1 : -1);
-    if (position.leaf != leaf) tbReadAhead(table, position, -1);
-    return rc;
+    return stepTo(table, seek(table, position.key(), table.keyColumns, TbSeek::before), -1, position, row);
 }
 
 TbTreeRc tbTreeFind(dbObjDesc& table, TbBytes key, TbRow& row)

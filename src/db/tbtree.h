@@ -27,27 +27,33 @@ struct TbUndoneUpdate { // its two records
 [[nodiscard]] TbTreeRc tbTreeReplace(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const TbReplacement& replacement,
                                      const TbUndoneUpdate* undone = nullptr);
 
-// Where a scan is. While the leaf is as it was, the next row is the next record; else the key finds the place again.
+struct TbLimits { // of a column of the rows that a scan's reader wants, encoded; empty: there is no such limit
+    int column;
+    std::vector<std::byte> low, high;
+};
+// Where a scan is. It has its own copy of the leaf: while nobody changes that, the next row is the copy's next record,
+// and needs no latch; else the key finds the place again.
 struct TbPosition {
+    std::vector<std::byte> key() const { return TbNode(copy.get()).fullKey(index); } // of the row, whole
+
     PageAddr leaf = dbNullPage;
     int index = 0;
-    logLsn lsn = 0;
-    std::vector<std::byte> key;            // of the row, whole
-    bool passedEmpty = false;              // a leaf without rows, on the way here
+    bufSeen seen; // when it was copied
+    std::unique_ptr<std::byte[]> copy;
     int leavesPassed = 0, leavesAhead = 0; // of a scan whose next leaves are read ahead
+    std::vector<TbLimits> limits{};
 };
 struct TbRow {
     TbBytes key() const { return TbBytes(bytes).first(keySize); }
     TbBytes data() const { return TbBytes(bytes).subspan(keySize); }
     std::vector<std::byte> bytes; // all columns, encoded
     std::size_t keySize = 0;
-    std::uint8_t columns = 0; // that the leaf knows; later ones are null
 };
 enum class TbSeek { atOrAfter, after, atOrBefore, before };
 // The nearest row to a key of which the first columns are given (none: the first or the last row). "After" leaves out
-// all rows that begin with these columns.
-[[nodiscard]] TbTreeRc tbTreeSeek(dbObjDesc& table, TbBytes key, int columns, TbSeek seek, TbPosition& position,
-                                  TbRow& row);
+// all rows that begin with these columns. A scan begins here; who wants only this row gives no position.
+[[nodiscard]] TbTreeRc tbTreeSeek(dbObjDesc& table, TbBytes key, int columns, TbSeek seek, TbRow& row,
+                                  TbPosition* position = nullptr);
 [[nodiscard]] TbTreeRc tbTreeNext(dbObjDesc& table, TbPosition& position, TbRow& row);
 [[nodiscard]] TbTreeRc tbTreePrev(dbObjDesc& table, TbPosition& position, TbRow& row);
 [[nodiscard]] TbTreeRc tbTreeFind(dbObjDesc& table, TbBytes key, TbRow& row); // exactly this key

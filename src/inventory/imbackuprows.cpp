@@ -19,7 +19,7 @@ static tbColumns shorten(tbColumns bound, std::vector<tbColValue>& room)
     return room;
 }
 
-ImRc ImBackupRows::open(tmTxnDesc* reader, const tbBounds& bounds)
+ImRc ImBackupRows::open(tmTxnDesc* reader, const tbBounds& bounds, std::span<const tbLimits> limits)
 {
     txn = reader;
     if (!table.get())
@@ -32,6 +32,7 @@ ImRc ImBackupRows::open(tmTxnDesc* reader, const tbBounds& bounds)
     at.reset();
     rows.emplace(backupObjects.scanBetween(*table.get(), rc, ofTable, backwards));
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+    tbStayWithin(*table.get(), limits);
     last = Source::both;
     const ImRc failed = openNames(bounds);
     rows->readOnly(fields | (names ? wholeKey : theHigh)); // both streams are compared by their keys

@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "db/tblimits.h"
 #include "inventory/imlongquery.h"
 
 class ImBackupRows
@@ -17,8 +18,9 @@ public:
     ImBackupRows& operator=(const ImBackupRows&) = delete;
 
     // The bounds are those of a scan of the table, with full names; both begin with the same node and filespace, which
-    // the caller has locked for reading. Can be called again, for other bounds in the same filespace.
-    [[nodiscard]] ImRc open(tmTxnDesc* txn, const tbBounds& bounds);
+    // the caller has locked for reading. Can be called again, for other bounds in the same filespace. Rows outside of
+    // the limits can be left out.
+    [[nodiscard]] ImRc open(tmTxnDesc* txn, const tbBounds& bounds, std::span<const tbLimits> limits = {});
     [[nodiscard]] ImRc next(const BackupObject*& row); // which stays until the next call; imEnd
     std::uint64_t longNameId() const
     {

@@ -19,6 +19,11 @@
 
 class tmTxnDesc;
 
+struct SqlLimits { // of a column; null: there is no such limit
+    int column;
+    const SqlValue *low, *high;
+};
+
 // A scan of one table, of one thread.
 class SqlCursor
 {
@@ -32,8 +37,9 @@ public:
     // Said before that: nobody asks for rows whose first key column is above this one. They may come all the same.
     virtual void endBehind(const SqlValue*) {} // null: there is no such limit
 
-    // Said before that, too: of a text column that the table names, only values between these are wanted.
-    virtual void stayWithin(const SqlValue*, const SqlValue*) {} // null: there is no such limit
+    // Said before that, too, of columns that the table names: nobody asks for rows outside of these limits. They may
+    // come all the same.
+    virtual void stayWithin(std::span<const SqlLimits>) {}
 
     // One pointer a column; null for those that nobody asks for. sqlOk with a row, sqlEnd, or a code below 0.
     virtual int fetch(std::span<SqlValue* const> values) = 0;
@@ -55,7 +61,7 @@ struct SqlTableDesc {
     int remark = 0;
     std::function<std::unique_ptr<SqlCursor>(tmTxnDesc*, int& rc)> open = {}; // null: the code tells why
     std::size_t seekColumns = 0; // of the key: reset() goes to a bound of these without reading what lies before it
-    int rangeColumn = -1;        // a text by which the cursor finds rows, beside the key; -1: there is none
+    std::vector<int> limited = {}; // the columns whose limits the cursor uses, beside the key
     SqlMoment created = {};      // the catalogue's own moment when it is not given
     bool (*mayRead)(std::string_view sessionName) = nullptr; // null: everybody may
 };

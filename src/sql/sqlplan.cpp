@@ -353,8 +353,9 @@ SqlStep Planner::step(std::size_t table, Tables known, double& rows)
         for (const Comparison* const bound : found) bounds.push_back({bound->compare, bound->other});
     };
     for (const auto& column : keyBounds(table, before)) add(result.scan->bounds.emplace_back(), column);
-    if (const int column = scans[table]->table->rangeColumn; column >= 0)
-        add(result.scan->textBounds, boundsOf(table, column, before));
+    for (const int column : scans[table]->table->limited)
+        if (const auto found = boundsOf(table, column, before); !found.empty())
+            add(result.scan->otherBounds.emplace_back(column, 0).second, found);
     if (!its.isKept) return result;
     for (const Comparison& comparison : comparisons) {
         if (comparison.table != table || !comparison.needs || (comparison.needs & ~known) || !canHash(comparison))

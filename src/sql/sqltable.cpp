@@ -148,12 +148,20 @@ bool SqlTableScan::open()
         low.push_back(ranges[key].low.value);
         isInclusive = ranges[key].low.isInclusive;
     }
-    if (!textBounds.empty() && !findRange(table->rangeColumn, textBounds, text)) return false;
+    otherRanges.resize(otherBounds.size());
+    limits.clear();
+    for (std::size_t i = 0; i < otherBounds.size(); i++) {
+        const auto& [column, its] = otherBounds[i];
+        Range& range = otherRanges[i];
+        if (!findRange(column, its, range)) return false;
+        limits.push_back(
+            {column, range.low.isSet ? &range.low.value : nullptr, range.high.isSet ? &range.high.value : nullptr});
+    }
     if (isAtEnd) return true;
     if (!cursor && !openCursor()) return false;
     endColumns = std::min(ranges.size(), std::max<std::size_t>(table->seekColumns, 1));
     cursor->endBehind(!ranges.empty() && ranges[0].high.isSet ? &ranges[0].high.value : nullptr);
-    cursor->stayWithin(text.low.isSet ? &text.low.value : nullptr, text.high.isSet ? &text.high.value : nullptr);
+    cursor->stayWithin(limits);
     const int rc = cursor->reset(low, isInclusive);
     return rc == sqlOk || run.fail(SqlCode(rc), token);
 }

@@ -25,7 +25,7 @@ public:
     std::vector<SqlValue> values;           // of the current row
     std::unique_ptr<bool[]> isRead;         // a flag for each column
     std::vector<std::vector<Bound>> bounds; // of the first key columns; all but the last one have one that is equal
-    std::vector<Bound> textBounds;          // of the table's range column
+    std::vector<std::pair<int, std::vector<Bound>>> otherBounds; // of the columns whose limits the cursor uses
 
     [[nodiscard]] bool open(); // goes before the first row, also when it was open
     SqlFetch next();
@@ -52,7 +52,8 @@ private:
     std::vector<SqlValue*> wanted; // null for the columns that nobody reads
     std::vector<std::size_t> fitted;
     std::vector<Range> ranges;
-    Range text; // of the table's range column
+    std::vector<Range> otherRanges;
+    std::vector<SqlLimits> limits; // the same for the cursor
     std::size_t endColumns = 0; // of the key, whose bounds can end the scan
     bool isAtEnd = false;
 };

@@ -180,6 +180,15 @@ protected:
         object.high = "/dir";
         store(object);
     }
+    static void addNamesBesideEachOther()
+    {
+        BackupObject object{nodeDirectory.find("ANN")->id, 1, ImState::active, ImObject::file, "/many", "", 1};
+        for (const char* const low : {"/a", "/b", "/b ", "/b!", "/c", "/d"}) {
+            object.low = low;
+            object.owner = low + 1;
+            store(object);
+        }
+    }
 
     using Row = std::vector<SqlValue>;
     struct Answer {
@@ -274,6 +283,7 @@ TEST_F(SqlTables, GiveAllTheirRows)
     ASSERT_EQ(procBeginProcess("WAITING", std::make_shared<procStatus>(),
                                [&](procStatus&) { return untilTrue([&] { return isDone.load(); }); }),
               procOk);
+    addNamesBesideEachOther();
     admHaltActivityLog(); // everything is in it, and nothing comes while it is read
     const std::vector<std::string> secrets = allSecrets();
     EXPECT_GT(secrets.size(), 6u);
@@ -319,8 +329,10 @@ TEST_F(SqlTables, GiveAllTheirRows)
                 wholeKey += (wholeKey.empty() ? " WHERE " : " AND ") + table->columns[column].name + " = " +
                             literal(all.rows[i][column], table->columns[column].type);
             EXPECT_GE(ask("SELECT COUNT(*) FROM " + name + wholeKey).rows[0][0].integer(), 1) << wholeKey;
-            for (const int column : {table->key[0], table->rangeColumn}) {
-                if (column < 0 || all.rows[i][column].isNull()) continue;
+            std::vector<int> bounded = table->limited;
+            bounded.push_back(table->key[0]);
+            for (const int column : bounded) {
+                if (all.rows[i][column].isNull()) continue;
                 const std::string value = literal(all.rows[i][column], table->columns[column].type);
                 for (const auto& [found, tested] : {std::pair("=", "<>"), {">", "<="}, {">=", "<"}, {"<=", ">"}}) {
                     const std::string start = "SELECT COUNT(*) FROM " + name + " WHERE ";

@@ -338,7 +338,7 @@ TEST(TablePrefetch, ALongScanFindsItsNextLeavesInThePool)
         TbRow row;
         pointsForget();
         (void)pointAwait("buf.prefetch", 1, 0); // counts from here
-        ASSERT_EQ(tbTreeSeek(table, {}, 0, step > 0 ? TbSeek::atOrAfter : TbSeek::atOrBefore, position, row), treeOk);
+        ASSERT_EQ(tbTreeSeek(table, {}, 0, step > 0 ? TbSeek::atOrAfter : TbSeek::atOrBefore, row, &position), treeOk);
         const auto leaf = [&](int number) { return step > 0 ? leaves[number] : leaves[leaves.size() - 1 - number]; };
         while (position.leaf != leaf(4))
             ASSERT_EQ(step > 0 ? tbTreeNext(table, position, row) : tbTreePrev(table, position, row), treeOk);

@@ -131,7 +131,7 @@ struct LostPages : testing::Test {
         encoded.resize(static_cast<std::size_t>(tbEncodeCols(column, encoded)));
         TbPosition position;
         TbRow row;
-        EXPECT_EQ(tbTreeSeek(*table, encoded, 1, TbSeek::atOrAfter, position, row), treeOk);
+        EXPECT_EQ(tbTreeSeek(*table, encoded, 1, TbSeek::atOrAfter, row, &position), treeOk);
         return position.leaf;
     }
     // The page shadow, which could mend pages at a start, then holds none that matters.

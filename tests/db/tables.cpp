@@ -10,6 +10,7 @@
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/dbshow.h"
+#include "db/tblimits.h"
 #include "db/tbtree.h"
 #include "kernel/pkthread.h"
 #include "support/engine.h"
@@ -223,7 +224,90 @@ TEST_P(Rows, AreScannedBothWaysWhileTheyComeAndGo)
     }
 }
 
+TEST_P(Rows, ThatAreWantedComeWhateverElseAScanLeavesOut)
+{
+    constexpr std::uint32_t count = 1200;
+    tmTxn txn(HERE);
+    for (std::uint32_t id = 0; id < count; id++)
+        ASSERT_EQ(filespaces.insert(txn, {id % 3, id, std::string(id % 100, 'n'), {}, {}, id * 7 % 1000}), tbOk);
+    tbHandle* table;
+    ASSERT_EQ(tbOpen(txn, filespaces.name, table), tbOk);
+    const std::string name(42, 'n');
+    const std::pair<tbLimits, std::size_t> cases[] = {
+        {{1, 500u, 503u}, 4}, {{2, name, name}, 12}, {{6, std::uint64_t{990}}, 11}, {{6, {}, std::uint64_t{8}}, 13}};
+    for (const auto& [limits, expected] : cases)
+        for (const bool backwards : {false, true}) {
+            ASSERT_EQ(tbSearchBounds(*table, {}), tbOk);
+            tbStayWithin(*table, {&limits, 1});
+            std::set<std::uint64_t> wanted;
+            std::size_t others = 0;
+            tbRow row;
+            while (!(backwards ? tbFetchPrev(*table, row) : tbFetchNext(*table, row))) {
+                const tbColValue& value = row[static_cast<std::size_t>(limits.column)];
+                const bool isWanted = value.type() == tbColType::text
+                                          ? value.text() == name
+                                          : value.number() >= limits.low.number() &&
+                                                (limits.high.isNull() || value.number() <= limits.high.number());
+                if (isWanted)
+                    EXPECT_TRUE(wanted.insert(row[1].number()).second);
+                else
+                    others++;
+            }
+            EXPECT_EQ(wanted.size(), expected);
+            EXPECT_TRUE(agent || others < count / 5) << others;
+        }
+}
+
 // ---- The engine's own ----------------------------------------------------------------------------------------------
+
+TEST(Tables, AScanFindsEachRowThatStaysWhileOthersChangeItsLeaves)
+{
+    constexpr std::uint32_t count = 3000; // every third one stays
+    const TestEngine engine;
+    create(filespaces);
+    {
+        tmTxn txn(HERE);
+        for (std::uint32_t id = 0; id < count; id += 3) ASSERT_EQ(filespaces.insert(txn, {1, id, "stays"}), tbOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    std::atomic<bool> isDone{false};
+    std::atomic<int> failures{0};
+    std::vector<ThreadIndex> threads(2);
+    for (std::uint32_t number = 0; number < threads.size(); number++) {
+        const auto change = [&, number] {
+            std::mt19937 random(number);
+            while (!isDone) {
+                tmTxn txn(HERE);
+                for (int i = 0; i < 100; i++) {
+                    const auto id = static_cast<std::uint32_t>(random() % (count / 3) * 3 + number + 1);
+                    const Filespace row{1, id, std::string(random() % 300, 'x')};
+                    if (filespaces.insert(txn, row) == tbExists) failures += filespaces.remove(txn, row) != tbOk;
+                }
+                failures += txn.end() != tmOk;
+            }
+            return 0;
+        };
+        ASSERT_EQ(pkCreateThread("change", change, &threads[number]), 0);
+    }
+    for (int pass = 0; pass < 100; pass++) {
+        tmTxn txn(HERE);
+        int rc;
+        std::uint32_t next = 0;
+        for (const Filespace& row : filespaces.scan(txn, rc)) {
+            if (row.id % 3 != 0) continue;
+            EXPECT_EQ(row.id, std::exchange(next, row.id + 3));
+        }
+        EXPECT_EQ(next, count);
+        for (const Filespace& row : filespaces.scanBackwards(txn, rc)) {
+            if (row.id % 3 != 0) continue;
+            EXPECT_EQ(row.id, next -= 3);
+        }
+        EXPECT_EQ(next, 0u);
+    }
+    isDone = true;
+    for (const ThreadIndex thread : threads) pkJoinThread(thread);
+    EXPECT_EQ(failures, 0);
+}
 
 TEST(Tables, RowsThatAscendAtSeveralPlacesOfAGroupFillTheLeaves)
 {

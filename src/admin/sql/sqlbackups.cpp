@@ -41,6 +41,8 @@ static constexpr int stateOrdinal(ImState state) { return state == ImState::acti
 
 namespace
 {
+enum Column { highName = 5, lowName = 6, objectId = 7, owner = 10 }; // those that show what is stored
+
 class ClassNames
 {
 public:
@@ -84,7 +86,7 @@ public:
         ranges.clear();
         at = 0;
         first = {};
-        findNames(from);
+        findLimits(from.limits);
         if (from.key.size() > 1) {
             first.node = from.key[0].text();
             first.fs = from.key[1].text();
@@ -114,6 +116,10 @@ private:
         ImState state;
         ShownType type;
     };
+    struct Limits { // of a column of the store
+        int column;
+        TableValue low, high;
+    };
     struct First { // where the scan begins, when that is inside a node
         std::string node{}, fs{};
         std::vector<int> ordinals{};
@@ -135,18 +141,49 @@ private:
         std::vector<tbColValue> high = low;
         if (!range.fs->isUnicode && lowHigh) low.emplace_back(*lowHigh);
         if (!range.fs->isUnicode && highHigh) high.emplace_back(*highHigh);
-        return rows->open(txn, {low, high}) ? int{sqlTableFailed} : int{sqlOk};
+        std::vector<tbLimits> others;
+        for (const Limits& its : limits)
+            if (!range.fs->isUnicode || its.column != storedColumn(lowName))
+                others.push_back({its.column, its.low.get(), its.high.get()});
+        return rows->open(txn, {low, high}, others) ? int{sqlTableFailed} : int{sqlOk};
     }
 
-    // The high-level names to which the rows are bounded. Blanks at the end do not count in a comparison, and long names
-    // are shown behind a number.
-    void findNames(const SqlFrom& from)
+    static int storedColumn(int shown)
     {
-        static constexpr std::string_view ofLongNames = "[KVSOBJ:";
+        return shown == lowName    ? backupObjects.columnOf(&BackupObject::low)
+               : shown == objectId ? backupObjects.columnOf(&BackupObject::id)
+                                   : backupObjects.columnOf(&BackupObject::owner);
+    }
+
+    // Blanks at the end of a text do not count in a comparison.
+    static TableValue stored(const SqlValue* limit, const char* behind)
+    {
+        if (!limit) return {};
+        if (limit->content() == SqlContent::text)
+            return std::string(sqlTrim(limit->text(), SqlTrim::trailing)) + behind;
+        return limit->number() < 0 ? TableValue() : static_cast<std::uint64_t>(limit->number());
+    }
+
+    void findLimits(std::span<const SqlLimits> shown)
+    {
+        limits.clear();
         lowHigh.reset();
         highHigh.reset();
-        if (from.lowText) lowHigh = from.lowText->text();
-        if (from.highText) highHigh = std::string(sqlTrim(from.highText->text(), SqlTrim::trailing)) + "!";
+        for (const SqlLimits& its : shown) {
+            const TableValue low = stored(its.low, ""), high = stored(its.high, "!");
+            if (its.column == highName)
+                findHighNames(low, high);
+            else
+                limits.push_back({storedColumn(its.column), low, high});
+        }
+    }
+
+    // Long names are shown behind a number.
+    void findHighNames(const TableValue& low, const TableValue& high)
+    {
+        static constexpr std::string_view ofLongNames = "[KVSOBJ:";
+        if (!low.isNull()) lowHigh = low.text();
+        if (!high.isNull()) highHigh = high.text();
         const bool endsBefore = highHigh && *highHigh < ofLongNames, beginsBehind = lowHigh && *lowHigh > "[L";
         if (endsBefore || beginsBehind) return;
         lowHigh.reset();
@@ -199,6 +236,7 @@ private:
     std::uint32_t nodeId = 0;
     std::vector<NamedFs> spaces; // of the node
     std::optional<std::string> lowHigh, highHigh;
+    std::vector<Limits> limits; // of the other columns
     std::vector<Range> ranges;
     std::size_t at = 0; // the next one of them
     std::uint64_t fields = tbAllColumns;
@@ -224,7 +262,6 @@ static std::string shownHigh(const BackupRow& row)
 int sqlDeclareBackups(SqlDb& db)
 {
     using B = const BackupRow&;
-    constexpr int highName = 5;
     const auto reads = [](auto... fields) { return backupObjects.bitsOf(fields...); };
     static const SqlRecords<BackupRow> backups{
         "BACKUPS",
@@ -242,6 +279,6 @@ int sqlDeclareBackups(SqlDb& db)
          {"OWNER", [](B row) { return row.backup->owner; }, reads(&BackupObject::owner)},
          {"CLASS_NAME", [](B row) { return (*row.classes)[row.backup->managementClass]; },
           reads(&BackupObject::managementClass)}},
-        highName};
+        {highName, lowName, objectId, owner}};
     return sqlDeclareAll(db, backups);
 }
