@@ -161,8 +161,7 @@ static ImRc joinWaiting(tmTxnDesc* txn, std::uint64_t id, const ImImportedGroup&
     if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc; // it has been deleted since
     const std::uint32_t map = joinGroup(row, group.type, group.leader);
     if (const ImRc rc = imSetGroupMap(txn, row, map)) return rc;
-    const ImRc rc = joinLeader(txn, row, row.type, group);
-    return rc == imExists ? imOk : rc; // another import has joined them
+    return ImSetGroupMembers(txn, {row.node, row.fs, row.id}, row.type, group.leader, group.type);
 }
 
 ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group)
@@ -175,15 +174,6 @@ ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGr
         if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, unresolvedObjects);
     }
     return found == tbNotFound ? imOk : imTableRc(HERE, found, DIAG_TB_FETCH, unresolvedObjects);
-}
-
-ImRc imAwaitLeader(tmTxnDesc* txn, const UnresolvedObject& member)
-{
-    BackupObject row;
-    const ImRc found = ImGetBackupRow(txn, member.id, row);
-    if (found || imGetGroupMap(row) != imWasGrouped) return found == imNotFound ? imOk : found;
-    const int rc = unresolvedObjects.insert(txn, member);
-    return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, unresolvedObjects);
 }
 
 static ImRc recordGroup(tmTxnDesc* txn, const std::string& import, const BackupObject& row, ImObject type,

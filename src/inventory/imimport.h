@@ -61,7 +61,7 @@ public:
 
     const std::string& name() const { return import; }
     // What the import of the backup has to know of its groups. `isNew`: it is being stored in this transaction; else it
-    // was here before: members that have waited for it are joined behind the transaction, and itself in the end.
+    // was here before: members that have waited for it are joined at once, and itself in the end.
     [[nodiscard]] ImRc resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
     void endTxn(bool hasLasted); // else what it has resolved has not come
@@ -72,7 +72,6 @@ private:
         std::uint64_t leader = 0; // here; 0: it has not come
         std::uint32_t members = 0, arrived = 0;
         bool isNoted = false, hasWaiting = false;
-        bool joins = false;                 // those that have waited come to it when the transaction has lasted
         std::vector<std::uint64_t> known{}; // members that were here before
     };
     [[nodiscard]] ImRc noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
@@ -84,9 +83,6 @@ private:
 
 // The members that have waited for the leader of this group, in the import's transaction.
 [[nodiscard]] ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group);
-// One that was here before: if it waits for a leader that another import was to bring, this one can bring it, too.
-struct UnresolvedObject;
-[[nodiscard]] ImRc imAwaitLeader(tmTxnDesc* txn, const UnresolvedObject& member);
 
 // The same for all imports that a crash has ended; when the server starts.
 void imCleanUpImports();

@@ -30,13 +30,11 @@ static void stopsRunning(const std::string& import)
     running.erase(import);
 }
 
-static std::set<std::string> allRunning()
+static bool isRunning(const std::string& import)
 {
     const Locked lock(mutex);
-    return running;
+    return running.count(import) > 0;
 }
-
-static bool isRunning(const std::string& import) { return allRunning().contains(import); }
 
 ImImportGroups::ImImportGroups() : import(newImport()) {}
 ImImportGroups::~ImImportGroups() { stopsRunning(import); }
@@ -121,34 +119,16 @@ ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64
             if (group.leader || ImGetBackupRow(txn, id, member)) continue;
             Group old{.leader = member.groupId.value_or(0)}; // which another import can delete with all members
             if (const ImRc rc = joinNotes(txn, source, old)) return rc;
-        } else {
-            if (const ImRc rc = leads ? imOk : imAwaitLeader(txn, {import, source.leader, id})) return rc;
-            group.joins |= leads ? group.hasWaiting : group.leader != 0;
-        }
+        } else if (one.hasWaitingMembers)
+            if (const ImRc rc = imJoinWaiting(txn, import, one)) return rc;
     }
     return imOk;
 }
 
-static ImRc joinLate(const std::string& import, const ImImportedGroup& group)
-{
-    tmTxn txn(HERE);
-    BackupObject leader;
-    if (!txn) return imNoMemory;
-    if (const ImRc rc = ImGetBackupRow(txn, group.leader, leader)) return rc;
-    if (const ImRc rc = imLockFs(txn, leader.node, leader.fs, LockMode::exclusive)) return rc;
-    if (const ImRc rc = imJoinWaiting(txn, import, group)) return rc;
-    return txn.end() == tmOk ? imOk : imAborted;
-}
-
 void ImImportGroups::endTxn(bool hasLasted)
 {
-    for (auto& [key, old] : before) {
-        Group& group = groups[key];
-        if (!hasLasted) group = std::move(old);
-        if (!std::exchange(group.joins, false)) continue;
-        if (const ImRc rc = joinLate(import, {key.second, group.leader, key.first}))
-            outDiagf(HERE, "Group %s lacks members that have waited: %d.", imFormatId(group.leader).c_str(), rc);
-    }
+    for (auto& [key, group] : before)
+        if (!hasLasted) groups[key] = std::move(group);
     before.clear();
 }
 
@@ -208,39 +188,18 @@ static bool isOthers(const UnresolvedLeader& leader)
            std::any_of(notes.begin(), notes.end(), [](const UnresolvedLeader& row) { return isRunning(row.import); });
 }
 
-// Whether an import that runs can still bring its leader.
-static bool isAwaited(const UnresolvedObject& object)
-{
-    const tmTxn txn(HERE);
-    const std::set<std::string> imports = allRunning();
-    return !txn || std::any_of(imports.begin(), imports.end(), [&](const std::string& import) {
-        UnresolvedObject row{import, object.sourceLeader, object.id};
-        return unresolvedObjects.fetch(txn, row) != tbNotFound;
-    });
-}
-
-static ImRc removeWaiting(std::uint64_t id, std::uint32_t& deleted)
-{
-    BackupObject row;
-    {
-        const tmTxn txn(HERE);
-        const ImRc rc = txn ? ImGetBackupRow(txn, id, row) : imNoMemory;
-        if (rc) return rc == imNotFound ? imOk : rc;
-    }
-    return imGetGroupMap(row) == imWasGrouped ? remove(id, deleted) : imOk; // another import has brought its leader
-}
-
-static void cleanUp(ImRc rc = imOk)
+// `canStay`: whether what waits for this leader can do without it.
+static void cleanUp(const std::string& import, const std::function<bool(std::uint64_t sourceLeader)>& canStay)
 {
     std::uint32_t deleted = 0;
+    ImRc rc = imOk;
     for (const UnresolvedLeader& row : leftOf(unresolvedLeaders, {})) {
         if (rc || isOthers(row)) continue;
         rc = remove(row.leader, deleted);
         if (!rc) rc = forget(unresolvedLeaders, row);
     }
-    for (const UnresolvedObject& row : leftOf(unresolvedObjects, {})) {
-        if (rc || isAwaited(row)) continue;
-        rc = removeWaiting(row.id, deleted);
+    for (const UnresolvedObject& row : leftOf(unresolvedObjects, import)) {
+        if (!rc) rc = canStay(row.sourceLeader) ? release(row.id) : remove(row.id, deleted);
         if (!rc) rc = forget(unresolvedObjects, row);
     }
     if (rc) outDiagf(HERE, "Error %d deleting unresolved objects; the next start of the server tries again.", rc);
@@ -271,14 +230,8 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
 void ImImportGroups::end()
 {
     if (groups.empty()) return;
-    ImRc failed = imOk;
-    for (const UnresolvedObject& row : leftOf(unresolvedObjects, import)) { // before anybody else gives them up
-        if (failed || groups[{row.sourceLeader, ImGroup::delta}].arrived) continue;
-        failed = release(row.id);
-        if (!failed) failed = forget(unresolvedObjects, row);
-    }
     stopsRunning(import);
-    cleanUp(failed);
+    cleanUp(import, [this](std::uint64_t leader) { return !groups[{leader, ImGroup::delta}].arrived; });
     for (const auto& [source, group] : groups)
         if (const ImRc rc = group.leader && !group.known.empty() ? joinKnown(group.leader, group.known) : imOk)
             outDiagf(HERE, "Group %s lacks members that were here before: %d.", imFormatId(group.leader).c_str(), rc);
@@ -290,7 +243,7 @@ void imCleanUpImports()
 {
     if (leftOf(unresolvedLeaders, {}).empty() && leftOf(unresolvedObjects, {}).empty()) return;
     const auto work = [](procStatus&) {
-        cleanUp();
+        cleanUp({}, [](std::uint64_t) { return false; });
         return true;
     };
     (void)procBeginProcess("DELETE UNRESOLVED", std::make_shared<procStatus>(), work); // the next start tries again
