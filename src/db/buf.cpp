@@ -262,14 +262,14 @@ static bufDesc* latchOrRead(PageAddr page, BufMode mode)
     }
 }
 
-static void countRequest()
+void bufCountRequests(std::uint64_t rows)
 {
-    BUFV->counters[threadOrdinal() % BUFV->counters.size()].requests.fetch_add(1, std::memory_order_relaxed);
+    BUFV->counters[threadOrdinal() % BUFV->counters.size()].requests.fetch_add(rows, std::memory_order_relaxed);
 }
 
 static bufDesc* latchPage(PageAddr page, BufMode mode)
 {
-    countRequest();
+    bufCountRequests(1);
     bufDesc* desc = latchAtOnce(page, mode != BufMode::shared);
     if (!desc) desc = latchOrRead(page, mode);
     if (desc && desc->uses == 0) {
@@ -356,8 +356,4 @@ void bufPage::release()
 
 bufSeen::bufSeen(const bufPage& page) : desc(page.desc), version(desc->version.load(std::memory_order_relaxed)) {}
 
-bool bufSeen::isCurrent() const
-{
-    countRequest();
-    return desc->version.load(std::memory_order_relaxed) == version;
-}
+bool bufSeen::isCurrent() const { return desc->version.load(std::memory_order_relaxed) == version; }

@@ -75,12 +75,14 @@ class bufSeen
 public:
     bufSeen() = default;
     explicit bufSeen(const bufPage& page); // the copy is made under the same latch
-    bool isCurrent() const; // without a latch, but counted as one. False also when the page left the pool
+    bool isCurrent() const;                // without a latch. False also when the page has left the pool
 
 private:
     const bufDesc* desc = nullptr;
     std::uint64_t version = 0;
 };
+
+void bufCountRequests(std::uint64_t rows); // read from copies: the pool finds its size by how often it is asked
 
 // No volume has a good copy of a page, which has been told. Whoever changes several pages latches all of them before
 // the first change; so this ends one request, and leaves nothing half done. Outside of the engine it is a result code.

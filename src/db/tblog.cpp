@@ -17,19 +17,12 @@
 
 static constexpr std::size_t rowFixed = 44, recordsFixed = 4;
 
-// Scans see by the LSN that a page has changed; one that is not logged just counts.
-static void countChange(bufPage& page)
-{
-    putLe64(page.data(), page.lsn() + 1);
-    page.changedTemporary();
-}
-
 static void logChange(dbTxnDesc* txn, bufPage& page, const DbChange& change, LogPieces body)
 {
     if (txn)
         dbLogChange(*txn, page, change, body);
     else
-        countChange(page);
+        page.changedTemporary();
 }
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
@@ -37,7 +30,7 @@ static void logChange(dbTxnDesc* txn, bufPage& page, const DbChange& change, Log
 void tbLogRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, DbAction action, int index, const TbRecord& row,
               const DbLogRecord* undone)
 {
-    if (!txn) return countChange(page);
+    if (!txn) return page.changedTemporary();
     const TbNode node(page.data());
     const TbBytes partition = node.partitionKey();
     std::byte fixed[rowFixed] = {};
@@ -55,7 +48,7 @@ void tbLogRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, DbAction action, 
 void tbLogRecords(dbTxnDesc* txn, bufPage& page, DbAction action, int first, std::span<const TbRecord> records,
                   const DbLogRecord* undone)
 {
-    if (!txn) return countChange(page);
+    if (!txn) return page.changedTemporary();
     std::vector<std::byte> body(recordsFixed + 4 * records.size());
     putLe16(body.data(), static_cast<std::uint16_t>(first));
     body[2] = std::byte{TbNode(page.data()).numCols()};

@@ -256,7 +256,7 @@ static void noteEmptyLeaf(dbObjDesc& table, TbBytes key, int step)
 static void takeLeaf(const Place& place, TbPosition& position)
 {
     if (!position.copy) position.copy = std::make_unique_for_overwrite<std::byte[]>(lvmPageSize);
-    std::memcpy(position.copy.get(), place.page.data(), lvmPageSize);
+    std::memcpy(position.copy.get(), place.page.data(), lvmTrailerAt);
     position.seen = bufSeen(place.page);
     position.leaf = place.page.address();
     position.index = place.index;
@@ -301,8 +301,10 @@ static void copyWanted(const dbObjDesc& table, TbPosition& position, int step, T
     const TbNode leaf(position.copy.get());
     const int last = step > 0 ? leaf.numRecs() - 1 : 0;
     const auto isWanted = [&](const TbLimits& limits) { return isWithin(limits, leaf, position.index, table); };
-    while (position.index != last && !std::all_of(position.limits.begin(), position.limits.end(), isWanted))
+    std::uint64_t read = 1;
+    for (; position.index != last && !std::all_of(position.limits.begin(), position.limits.end(), isWanted); read++)
         position.index += step;
+    bufCountRequests(read);
     copyRow(leaf, position.index, row);
 }
 
@@ -333,7 +335,7 @@ static bufPage unchangedLeaf(const TbPosition& position)
     bufPage page;
     if (position.leaf < DBV->capacity)
         page = bufLatchPage(position.leaf, BufMode::shared); // it may have become smaller
-    if (page && page.lsn() != dbPageLsn(position.copy.get())) page.release();
+    if (page && !position.seen.isCurrent()) page.release();
     return page;
 }
 

@@ -30,14 +30,16 @@ void SqlTableScan::Limit::tighten(const SqlValue& other, bool inclusive, int dir
     isSet = true;
 }
 
+static bool isChar(const SqlValue& value) { return value.content() == SqlContent::text && value.isPadded(); }
+
 bool SqlTableScan::Range::isEmpty() const
 {
     if (!low.isSet || !high.isSet) return false;
     const int order = sqlCompare(low.value, high.value);
-    return order > 0 || (order == 0 && !(low.isInclusive && high.isInclusive));
+    const bool isOne =
+        (low.isInclusive && high.isInclusive) || isChar(high.value); // the text, or with blanks behind it
+    return order > 0 || (order == 0 && !isOne);
 }
-
-static bool isChar(const SqlValue& value) { return value.content() == SqlContent::text && value.isPadded(); }
 
 static std::string_view withoutFilling(const SqlValue& value)
 {

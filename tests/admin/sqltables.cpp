@@ -183,7 +183,7 @@ protected:
     static void addNamesBesideEachOther()
     {
         BackupObject object{nodeDirectory.find("ANN")->id, 1, ImState::active, ImObject::file, "/many", "", 1};
-        for (const char* const low : {"/a", "/b", "/b ", "/b!", "/c", "/d"}) {
+        for (const char* const low : {"/a", "/b", "/b\t", "/b ", "/b!", "/c", "/d"}) {
             object.low = low;
             object.owner = low + 1;
             store(object);

@@ -155,13 +155,16 @@ private:
                                    : backupObjects.columnOf(&BackupObject::owner);
     }
 
-    // Blanks at the end of a text do not count in a comparison.
-    static TableValue stored(const SqlValue* limit, const char* behind)
+    // In a comparison, the shorter text has blanks behind it: it stands above one that goes on with a tab.
+    static TableValue stored(const SqlValue* limit, bool isLow)
     {
         if (!limit) return {};
-        if (limit->content() == SqlContent::text)
-            return std::string(sqlTrim(limit->text(), SqlTrim::trailing)) + behind;
-        return limit->number() < 0 ? TableValue() : static_cast<std::uint64_t>(limit->number());
+        if (limit->content() != SqlContent::text)
+            return limit->number() < 0 ? TableValue() : static_cast<std::uint64_t>(limit->number());
+        std::string_view text = limit->text();
+        const auto isBelowBlank = [](unsigned char one) { return one < ' '; };
+        if (isLow) text = text.substr(0, std::find_if(text.begin(), text.end(), isBelowBlank) - text.begin());
+        return std::string(sqlTrim(text, SqlTrim::trailing)) + (isLow ? "" : "!");
     }
 
     void findLimits(std::span<const SqlLimits> shown)
@@ -170,7 +173,7 @@ private:
         lowHigh.reset();
         highHigh.reset();
         for (const SqlLimits& its : shown) {
-            const TableValue low = stored(its.low, ""), high = stored(its.high, "!");
+            const TableValue low = stored(its.low, true), high = stored(its.high, false);
             if (its.column == highName)
                 findHighNames(low, high);
             else
