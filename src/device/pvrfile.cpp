@@ -79,6 +79,7 @@ void pvrCutFile(const std::string& path, std::uint64_t most)
 int FileVolume::openFile()
 {
     if (request.discards) return 0;
+    if (fileIsSpecial(place.path)) return EINVAL; // a pipe would keep the caller waiting for ever
     static constexpr unsigned modes[] = {fileRead, fileRead | fileWrite, fileRead | fileWrite | fileCreate};
     unsigned mode = modes[static_cast<int>(request.mode)];
     if (request.isNamed && request.mode == PvrMode::writeEmpty) mode |= filePrivate;
