@@ -368,6 +368,23 @@ TEST_F(TapeDrives, ChangersOpenTheirDoorsInTheirOwnWays)
     }
 }
 
+TEST_F(TapeDrives, ADamagedPlaceCostsOnlyTheBlocksThatLieThere)
+{
+    const TestLibrary library;
+    library.add("drive0", "VOL001L5");
+    auto drive = open(library);
+    for (int i = 0; i < 90; i++) EXPECT_EQ(write(*drive, 1000, i), compOk);
+    std::fstream tape(library.drive(0) + "/VOL001L5", std::ios::in | std::ios::out);
+    tape.seekp(4096 + 30 * 1080) << std::string(5000, 'x') << std::flush; // 30 to 34
+    for (const std::uint32_t number : {89U, 35U, 29U, 1U, 50U, 0U, 28U}) {
+        drive.reset();
+        drive = open(library);
+        EXPECT_EQ(drive->locate(number), compOk) << number;
+        EXPECT_EQ(read(*drive, data), compOk) << number;
+        EXPECT_EQ(data, block(1000, static_cast<int>(number)));
+    }
+}
+
 // What a killed process has written is there, whatever was done before; a copy of the file is what it leaves.
 TEST_F(TapeDrives, ATapeHoldsWhatWasWrittenAlsoAfterASuddenEnd)
 {

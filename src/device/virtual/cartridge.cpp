@@ -154,8 +154,17 @@ bool Cartridge::find(std::uint64_t number, CartridgeBlock& block)
     block = before.number != atBeginning && before.number >= number ? before : last;
     while (block.number != number) {
         const std::uint64_t ancestor = block.number & (block.number - 1);
-        if (!load(ancestor >= number ? block.ancestor : block.previous, block)) return false;
+        if (!load(ancestor >= number ? block.ancestor : block.previous, block)) return findFromBeginning(number, block);
     }
+    return true;
+}
+
+// What lies before a damaged place is still found, as on a real tape.
+bool Cartridge::findFromBeginning(std::uint64_t number, CartridgeBlock& block)
+{
+    block = {.end = firstOffset, .number = atBeginning};
+    while (block.number != number)
+        if (!load(block.end, block)) return false;
     return true;
 }
 
@@ -187,6 +196,9 @@ Cartridge::Result Cartridge::locate(std::uint64_t number)
         return endOfData;
     } else if (CartridgeBlock found; find(number - 1, found)) {
         before = found;
+    } else if (number <= last.number && find(number, found)) { // only the one in front of it is damaged
+        before = {.offset = found.previous, .end = found.offset, .number = number - 1};
+        before.lastMark = found.lastMark, before.marks = found.marks;
     } else {
         return failed;
     }

@@ -78,6 +78,7 @@ private:
 
     bool load(std::uint64_t offset, CartridgeBlock& block);
     bool find(std::uint64_t number, CartridgeBlock& block); // that exists; so do those of the next two
+    bool findFromBeginning(std::uint64_t number, CartridgeBlock& block);
     bool findMark(std::uint64_t index, CartridgeBlock& mark);
     bool stepBefore(const CartridgeBlock& block); // stands in front of it then
     void findEnd(std::uint64_t knownOffset);
