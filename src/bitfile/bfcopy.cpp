@@ -409,7 +409,8 @@ BfRc BfMover::State::findReadable(Made& one) const
     bool needsAll = false; // copies of the aggregate, which must stay for that
     for (const AggregatedFile& file : files) {
         BfCandidate good;
-        const BfRc rc = trial.find(file.file, good);
+        const BfRc found = trial.find(file.file, good);
+        const BfRc rc = BfMeansDamage(found) ? bfDamaged : found; // others go on
         if (rc == bfCancelled || rc == bfLockConflict) return rc;
         if (rc == bfNotFound && !order.lost) return bfLockConflict; // it has moved, or was deleted
         if (rc == bfNotFound && BfMayStayBehind(txn, one.from, *order.lost, file)) continue;

@@ -16,7 +16,7 @@ struct Suspicion : PvrFailure {
     std::uint64_t sinceNs = clockMonotonicNs();
 
     std::uint64_t ageNs() const { return clockMonotonicNs() - sinceNs; }
-    bool isOf(const PvrFailure& now) const { return volume == now.volume && work == now.work && block == now.block; }
+    bool isOf(const PvrFailure& now) const { return volume == now.volume && work == now.work; }
 };
 } // namespace
 

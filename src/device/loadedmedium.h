@@ -12,6 +12,7 @@
 #include "device/scsi/scsidevice.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
+#include "platform/clock.h"
 #include "platform/mutex.h"
 
 template <typename Drive> class LoadedMedium
@@ -61,14 +62,18 @@ protected:
         return pvrUnreachable;
     }
 
-    // What cannot be read is tried again at once: faults pass.
+    // What cannot be read is tried again at once: faults pass. But a drive that took long has tried often enough
+    // itself.
     template <typename Work>
     PvrRc performRead(const std::string& name, std::uint32_t block, Work&& work) REQUIRES(mutex)
     {
         reads = block;
         const PvrRc rc = perform("READ", [&]() REQUIRES(mutex) {
+            static constexpr std::uint64_t soonNs = 3'000'000'000;
+            const std::uint64_t begin = clockMonotonicNs();
             const int code = work();
-            return code && pvrMayPass(device, name, "READ", code, drive->error()) ? work() : code;
+            const bool triesAgain = code && clockMonotonicNs() - begin < soonNs;
+            return triesAgain && pvrMayPass(device, name, "READ", code, drive->error()) ? work() : code;
         });
         reads = 0;
         if (!rc) pvrHasWorked(device, name, PvrWork::read, block);

@@ -71,10 +71,10 @@ TEST(Blame, KnowsWhatHasFailed)
         return pvrBlame({.device = drive, .volume = "READ2", .work = PvrWork::read, .block = block});
     };
     EXPECT_EQ(readBlock("reader1", 7), PvrBlame::nobody);
-    EXPECT_EQ(readBlock("reader2", 8), PvrBlame::nobody); // another place
     pvrHasWorked("reader2", "READ2", PvrWork::read, 7);
-    EXPECT_EQ(readBlock("reader2", 7), PvrBlame::nobody); // it was read in between
-    EXPECT_EQ(readBlock("reader1", 8), PvrBlame::volume);
+    EXPECT_EQ(readBlock("reader2", 8), PvrBlame::nobody); // the other one was read in between
+    pvrHasWorked("reader2", "READ2", PvrWork::read, 7);
+    EXPECT_EQ(readBlock("reader1", 9), PvrBlame::volume); // each of many bad places needs no proof of its own
 
     const auto failAt = [](const char* drive, const char* volume, PvrWork work) {
         return pvrBlame({.device = drive, .volume = volume, .work = work, .isOfDrive = true});
