@@ -118,7 +118,7 @@ AdmAnswer admAcceptServerDate()
     return answer;
 }
 
-bool admHasCome(Date date) { return date <= LocalDate() && admCheckServerDate(); }
+bool admHasCome(Date date) { return admCheckServerDate() && date <= LocalDate(); }
 
 // ---- Looking after it ----------------------------------------------------------------------------------------------
 

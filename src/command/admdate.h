@@ -8,7 +8,8 @@
 class tmTxnDesc;
 
 // False: since the date was right last, the clock has gone back by more than an hour or ahead by more than 30 days. The
-// caller then issues ADM_BAD_DATE and does nothing.
+// caller then issues ADM_BAD_DATE and does nothing. Else it reads the date after this: a clock that is right again is
+// followed from here on.
 [[nodiscard]] bool admCheckServerDate();
 // Whether that date has come, or so many days have passed since then, for whoever gives something up when they have.
 // Not while the date is in doubt.

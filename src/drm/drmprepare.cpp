@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "command/admdate.h"
 #include "command/admsettings.h"
 #include "drm/drmplan.h"
 #include "drm/drmremote.h"
@@ -230,14 +231,13 @@ static void test(const DrmPrParms& parms, const std::string& name)
     if (rc) outDiagf(HERE, "Recovery plan %s could not be read again (%d).~", name.c_str(), rc);
 }
 
-// The older ones that this server has written under the same names, and what a sudden end has left of any. Those of a
-// clock that was ahead would seem to be the newest.
+// The older ones that this server has written under the same names, and what a sudden end has left of any.
 static void removeOld(const DrmPlan& plan)
 {
+    if (!admCheckServerDate()) return; // for a clock that is ahead all others are old
     const std::string ours = outGetMsgText(DRM_PLAN_DESC_001, admGetSettings().serverName) + "\n";
-    const Date since = AddDays(plan.date, -static_cast<int>(plan.parms.settings.planDays));
-    const std::string base = plan.fileBase(), oldest = base + drmPrStamp(since),
-                      now = base + drmPrStamp(std::max(plan.date, LocalDate()));
+    const Date since = AddDays(std::min(plan.date, LocalDate()), -static_cast<int>(plan.parms.settings.planDays));
+    const std::string base = plan.fileBase(), oldest = base + drmPrStamp(since);
     std::vector<std::string> names;
     (void)folderList(folderOf(plan.prefix), names);
     for (const std::string& found : names) {
@@ -245,7 +245,7 @@ static void removeOld(const DrmPlan& plan)
         const bool isPlan = name.starts_with(base) && name.size() == oldest.size() &&
                             name.find_first_not_of("0123456789.", base.size()) == name.npos;
         std::string start;
-        if (!isPlan || (name >= oldest && name <= now)) continue;
+        if (!isPlan || name >= oldest) continue;
         if (found != name)
             fileRemoveUnfinished(file);
         else if (fileReadStart(file, start) == 0 && start.find(ours) != start.npos)

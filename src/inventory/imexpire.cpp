@@ -663,12 +663,12 @@ static void summarize(const ImExpiration& wanted, const ExpirationStatus& status
 static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
 {
     outStreamDesc* const out = procListener();
-    const Date started = LocalDate(); // by which all is judged: the clock can go wrong while this works
     outTextLogf(out, IMEXP_STARTED, pkGetThreadContext().process);
     if (!admCheckServerDate()) {
         outTextLogf(out, ADM_BAD_DATE);
         return false;
     }
+    const Date started = LocalDate(); // by which all is judged: the clock can go wrong while this works
     imPurgeExpiredRestores();
     if (options.selfTuneBufPoolSize) bufResetStats(); // the pool goes by what this run needs
     ImRc rc = ExpirationRun(wanted, status, started).run();

@@ -372,8 +372,8 @@ static bool treat(PendingEntry entry, Date now)
 static Date lookAtPlan()
 {
     static constexpr int oftenSeconds = 600, soonSeconds = 1;
+    if (!admCheckServerDate()) return AddSeconds(LocalDate(), soonSeconds); // whether a window is over cannot be known
     const Date now = LocalDate();
-    if (!admCheckServerDate()) return AddSeconds(now, soonSeconds); // whether a window is over cannot be known
     Date next = AddSeconds(now, oftenSeconds);
     std::vector<PendingEntry> due;
     {
@@ -422,7 +422,6 @@ bool csWaitUntil(Date next, std::uint64_t& lastChange)
 static void CsEventDeletionThread(Date before)
 {
     std::uint32_t count = 0;
-    if (!admCheckServerDate()) return outMsgf(ADM_BAD_DATE);
     outMsgf(CS_DELEVENT_STARTED);
     if (CsDelGenSchedules(count))
         outMsgf(CS_DELGENSCHED_FAILED);
@@ -439,12 +438,14 @@ static void CsEventDeletionThread(Date before)
 static void deleteOldEvents(Date& lastTry)
 {
     const SchedulerSettings settings = csGetSettings();
+    const bool isDateRight = admCheckServerDate();
     const Date now = LocalDate(), deletedBefore = settings.eventsDeletedBefore;
     Date before = AddDays(now, -int{settings.eventDays});
     before.hour = before.minute = before.second = 0;
     const bool isDone = before <= deletedBefore && deletedBefore <= now; // else the clock was ahead
     if (before == lastTry || isDone) return;
     lastTry = before;
+    if (!isDateRight) return outMsgf(ADM_BAD_DATE);
     if (!csBeginThread("CsEventDeletionThread", [before] { CsEventDeletionThread(before); }))
         outMsgf(CS_DELEVENT_THREAD);
 }
@@ -452,21 +453,25 @@ static void deleteOldEvents(Date& lastTry)
 // ---- The thread ----------------------------------------------------------------------------------------------------
 
 // The server's clock may have been wrong, or the windows may be long over. Or the clocks of the place have been set
-// back to that moment: what runs several times a day does so in both of the hours that look alike.
+// back to that moment: what runs several times a day does so in both of the hours that look alike. And what has ended
+// for windows that are still to come was done while the clock was ahead: they will open again.
 static void CsGeneratePendingTable(Date repeatedSince = foreverDate)
 {
+    static constexpr std::int64_t unnoticedSeconds = 2 * 3600; // by which a clock can be behind and not be in doubt
+    const bool isForAll = repeatedSince.isForever();
+    if (isForAll && admCheckServerDate()) repeatedSince = AddSeconds(LocalDate(), unnoticedSeconds);
     std::vector<Schedule> all;
     {
         tmTxn txn(HERE);
         int rc = tbOk;
         if (!txn) return;
         for (const Schedule& schedule : schedules.scan(txn, rc))
-            if (repeatedSince.isForever() || csRunsSeveralTimesADay(schedule)) all.push_back(schedule);
+            if (isForAll || csRunsSeveralTimesADay(schedule)) all.push_back(schedule);
     }
     for (Schedule& schedule : all) {
         tmTxn txn(HERE);
         if (!txn || csLockSchedule(txn, schedule.domain, schedule.name) || schedules.fetch(txn, schedule)) continue;
-        const int rc = csPlanAnew(txn, schedule, repeatedSince);
+        const int rc = csPlanAnew(txn, schedule, schedule.periodUnits == TimeUnit::once ? foreverDate : repeatedSince);
         if (rc || txn.end() != tmOk)
             outDiagf(HERE, "Schedule %s cannot be planned, result %d.", schedule.name.c_str(), rc);
     }

@@ -83,13 +83,16 @@ int csRemovePendingEntry(tmTxnDesc* txn, const std::string& domain, const std::s
     return rc;
 }
 
+// Not what a client can still go on with.
+static bool isOver(const ScheduleEvent& event) { return event.hasEnded() || event.status == EventStatus::missed; }
+
 static int forgetEvents(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date since)
 {
     std::vector<ScheduleEvent> ended;
     int rc = tbOk;
     if (since.isForever()) return rc;
     for (const ScheduleEvent& event : scheduleEvents.scan(txn, rc, node, schedule.domain, schedule.name))
-        if (event.start >= since && !event.isOpen()) ended.push_back(event);
+        if (event.start >= since && isOver(event)) ended.push_back(event);
     for (const ScheduleEvent& event : ended)
         if (!rc) rc = scheduleEvents.remove(txn, event);
     return rc;

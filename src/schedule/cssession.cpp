@@ -70,8 +70,8 @@ std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint1
 
 int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
 {
-    const Date now = LocalDate();
     if (!admCheckServerDate()) return tbNotFound; // the client will ask again
+    const Date now = LocalDate();
     tmTxn txn(HERE);
     if (!txn) return tbNoMemory;
     PendingEntry first;
@@ -106,8 +106,9 @@ static int begin(tmTxnDesc* txn, PendingEntry& entry, std::uint16_t affinity)
     if (rc == tbExists) {
         if ((rc = scheduleEvents.fetch(txn, event))) return rc;
         if (event.hasEnded()) return tbExists;
+        event.completed.reset(); // it may have been severed
         event.status = EventStatus::restarted;
-        rc = scheduleEvents.update(txn, event, &ScheduleEvent::status);
+        rc = scheduleEvents.update(txn, event, &ScheduleEvent::completed, &ScheduleEvent::status);
     }
     entry.affinity = affinity;
     return rc ? rc : pendingEntries.update(txn, entry, &PendingEntry::affinity);
@@ -168,26 +169,6 @@ int csReportResults(const ScheduleResult& result)
     return tbOk;
 }
 
-static int sever(tmTxnDesc* txn, ScheduleEvent event)
-{
-    event.status = EventStatus::severed;
-    event.result = csMissed;
-    return scheduleEvents.update(txn, event, &ScheduleEvent::status, &ScheduleEvent::result);
-}
-
-void csSeverLostEvents()
-{
-    tmTxn txn(HERE);
-    std::vector<ScheduleEvent> lost;
-    int rc;
-    if (!txn) return;
-    for (const ScheduleEvent& event : scheduleEvents.scan(txn, rc))
-        if (event.node != csServerNode && event.isOpen()) lost.push_back(event);
-    for (const ScheduleEvent& event : lost)
-        if (!rc) rc = sever(txn, event);
-    if (rc || txn.end() != tmOk) outDiagf(HERE, "Events that a sudden end has cut off stay open, result %d.", rc);
-}
-
 // The client can still tell its result in another session, or begin again. Others may work for the same run.
 static void csRecordEventResult(SESSDESC& sess)
 {
@@ -197,7 +178,11 @@ static void csRecordEventResult(SESSDESC& sess)
     tmTxn txn(HERE);
     if (!txn || csLockWindow(txn, event.domain, event.schedule, event.node)) return;
     if (scheduleEvents.fetch(txn, event) || !event.isOpen()) return;
-    const int rc = sever(txn, event);
+    event.completed = LocalDate();
+    event.status = EventStatus::severed;
+    event.result = csMissed;
+    const int rc =
+        scheduleEvents.update(txn, event, &ScheduleEvent::completed, &ScheduleEvent::status, &ScheduleEvent::result);
     if (rc || txn.end() != tmOk) outDiagf(HERE, "Error %d occurred reporting an abnormal termination code.~", rc);
 }
 

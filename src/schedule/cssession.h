@@ -29,9 +29,6 @@ int csStartSession();
 void csEndSession();
 int csFreeSessions(); // that may still begin to work for schedules
 
-// At the start: what clients were doing when a sudden end cut their sessions off. Else it would seem to be at work.
-void csSeverLostEvents();
-
 // Whether a session of the node works for this window now.
 bool smIsSchedOpRunning(const ScheduleEvent& event);
 

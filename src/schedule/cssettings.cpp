@@ -8,7 +8,6 @@
 #include "policy/pmdomain.h"
 #include "schedule/cs_private.h"
 #include "schedule/csplan.h"
-#include "schedule/cssession.h"
 #include "session/smplaces.h"
 
 static pkMutex mutex("scheduler settings");
@@ -98,9 +97,6 @@ int csInit()
     tmTxn txn(HERE);
     int rc = txn ? load(txn) : static_cast<int>(tbNoMemory);
     if (!rc) rc = txn.end();
-    if (rc)
-        outDiagf(HERE, "The settings of the scheduler cannot be read, result %d.", rc);
-    else
-        csSeverLostEvents();
+    if (rc) outDiagf(HERE, "The settings of the scheduler cannot be read, result %d.", rc);
     return rc;
 }

@@ -61,7 +61,6 @@ static bool runCommands(HtPage& page, const std::vector<std::string>& commands, 
     CommandRun run{page.visitor.administrator(), {}, width, show, std::make_shared<AdmSessionState>()};
     run.peer = page.output.session();
     run.isUnasked = isUnasked;
-    run.session->mustAcceptDate = !isUnasked; // when it looks wrong
     run.impliedCommit = commands.size() == 1;
     page.html << "<pre>";
     int rc = RC_OK;

@@ -200,12 +200,12 @@ TEST_F(RecoveryPlan, TakesThePlaceOfItsOldOnes)
     const std::vector<std::string> others = {prefix + ".20200101.000000", prefix + ".20200101.txt",
                                              folderOf(prefix) + "/20200101.000000"};
     ASSERT_EQ(fileReplace(others[0], "begin PLANFILE.DESCRIPTION\n\nRecovery plan for server SERVER10\n"), 0);
-    for (const std::string& file : {others[1], others[2], prefix + ".20200101.000001",
-                                    prefix + ".20200101.000002.12.new", prefix + ".20990101.000000"})
+    for (const std::string& file :
+         {others[1], others[2], prefix + ".20200101.000001", prefix + ".20200101.000002.12.new"})
         ASSERT_EQ(fileReplace(file, plan), 0);
     // In the same second the name is taken.
     EXPECT_TRUE(untilTrue([&] { return joe->run("PREPARE PLANPREFIX=\"" + prefix + "\" WAIT=YES").rc == RC_OK; }));
-    EXPECT_EQ(plans().size(), 5u); // neither old nor of a clock that was ahead, nor what a kill has left of another
+    EXPECT_EQ(plans().size(), 5u); // neither the old one nor what a kill has left of another
     EXPECT_FALSE(fileExists(prefix + ".20200101.000001"));
     for (const std::string& file : others) EXPECT_TRUE(fileExists(file)) << file;
 }

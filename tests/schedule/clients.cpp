@@ -4,7 +4,6 @@
 #include "messages/schedule.h"
 #include "node/nodefixture.h"
 #include "platform/clock.h"
-#include "schedule/cssession.h"
 #include "schedule/cssettings.h"
 #include "session/methods/tcp_private.h"
 
@@ -23,13 +22,14 @@ protected:
     }
     NodeClient enterScheduled() { return enter({.kind = SessionKind::scheduledNode, .name = "ANN"}); }
 
-    static std::string statusOf(const std::string& schedule) // of its last event
+    static std::string statusOf(const std::string& schedule) // of its last event, and whether that has an end
     {
         tmTxn txn(HERE);
         int rc;
         std::string status = "none";
         for (const ScheduleEvent& event : scheduleEvents.scan(txn, rc))
-            if (event.schedule == schedule) status = std::to_string(static_cast<int>(event.status));
+            if (event.schedule == schedule)
+                status = std::to_string(static_cast<int>(event.status)) + (event.completed ? " ended" : "");
         return status;
     }
 };
@@ -86,7 +86,7 @@ TEST_F(ClientSchedules, AreAskedForBegunAndReported)
     ann.send(results(planned, 4));
     EXPECT_EQ(ann.receive().code(), VB_ConfirmResp);
     EXPECT_TRUE(server.says(CS_SCHED_SUCCESS));
-    EXPECT_EQ(statusOf("BACKUP"), "32");
+    EXPECT_EQ(statusOf("BACKUP"), "32 ended");
     EXPECT_EQ(start(ann, planned), 2); // it has told its end
 
     planned = ask(ann);
@@ -108,17 +108,15 @@ TEST_F(ClientSchedules, CanBeBegunAgainAfterABrokenSession)
         planned = ask(ann);
         EXPECT_EQ(start(ann, planned), 1);
     }
-    EXPECT_TRUE(untilTrue([] { return statusOf("BACKUP") == "8"; }));
+    EXPECT_TRUE(untilTrue([] { return statusOf("BACKUP") == "8 ended"; }));
     NodeClient ann = enterScheduled();
     EXPECT_EQ(ask(ann).token, planned.token);
     EXPECT_EQ(start(ann, planned), 1);
     EXPECT_EQ(statusOf("BACKUP"), "2");
-    csSeverLostEvents(); // as the next start would after a kill
-    EXPECT_EQ(statusOf("BACKUP"), "8");
     ann.send(results(planned, 12));
     EXPECT_EQ(ann.receive().code(), VB_ConfirmResp);
     EXPECT_TRUE(server.says(CS_SCHED_FAILED));
-    EXPECT_EQ(statusOf("BACKUP"), "16");
+    EXPECT_EQ(statusOf("BACKUP"), "16 ended");
 }
 
 TEST_F(ClientSchedules, HaveNoMoreSessionsThanTheyMay)

@@ -281,6 +281,7 @@ void ActivityLogTable::tellBegin(const Limits& limits, const ActivityLogSize& be
 bool ActivityLogTable::deleteOld()
 {
     static constexpr std::uint64_t restNs = 3600 * std::uint64_t{1'000'000'000};
+    const bool isDateRight = admCheckServerDate();
     const Limits limits = limitsNow();
     const bool isDue = isDeleting || limits != reached || size.bytes / megabyte > limits.megabytes;
     if (!isDue || (limits == failed && clockMonotonicNs() < restsUntilNs)) return false;
@@ -291,7 +292,7 @@ bool ActivityLogTable::deleteOld()
         deleted = 0;
         return isDeleting = false;
     };
-    if (!admCheckServerDate()) return giveUp(ADM_BAD_DATE);
+    if (!isDateRight) return giveUp(ADM_BAD_DATE);
     const ActivityLogSize before = size;
     unsigned count = 0;
     if (deleteSome(limits, count) != tbOk) return giveUp(ACT_LOG_DELETE_FAILED);
