@@ -75,11 +75,7 @@ static ImRc takePlace(tmTxnDesc* txn, Chain& chain, BackupObject& row)
 static std::uint32_t memberBit(ImGroup type) { return static_cast<std::uint32_t>(type); }
 static std::uint32_t leaderBit(ImGroup type) { return memberBit(type) << 16; }
 
-static std::uint32_t rolesOf(const BackupObject& row)
-{
-    const std::uint32_t map = imGetGroupMap(row);
-    return map == imWasGrouped ? 0 : map;
-}
+static std::uint32_t rolesOf(const BackupObject& row) { return imGetGroupMap(row) & ~imWasGrouped; }
 
 // The group that a backup names is the one without which it cannot be restored: first that of its base.
 static std::uint32_t joinGroup(BackupObject& row, ImGroup type, std::uint64_t leader)
@@ -158,30 +154,38 @@ static ImRc joinLeader(tmTxnDesc* txn, const BackupObject& row, ImObject type, c
 static ImRc joinWaiting(tmTxnDesc* txn, std::uint64_t id, const ImImportedGroup& group)
 {
     BackupObject row;
+    std::vector<ImGroupRole> others; // which its map does not show while it is hidden
     if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc; // it has been deleted since
-    const std::uint32_t map = joinGroup(row, group.type, group.leader);
+    if (group.type != ImGroup::peer && rolesOf(row) & memberBit(group.type)) return imOk;  // by another import
+    if (const ImRc rc = ImGetAllGroupMemberships(txn, {row.node, row.fs, row.id}, others)) return rc;
+    std::uint32_t map = joinGroup(row, group.type, group.leader);
+    for (const ImGroupRole& one : others) map |= one.leader == id ? leaderBit(one.type) : memberBit(one.type);
     if (const ImRc rc = imSetGroupMap(txn, row, map)) return rc;
-    return ImSetGroupMembers(txn, {row.node, row.fs, row.id}, row.type, group.leader, group.type);
+    const ImRc rc = joinLeader(txn, row, row.type, group);
+    return rc == imExists ? imOk : rc;
+}
+
+static std::string waitsAs(const std::string& import, ImGroup type)
+{
+    return type == ImGroup::delta ? import : import + "." + std::to_string(memberBit(type));
 }
 
 ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group)
 {
-    UnresolvedObject waiting;
-    int found;
-    while (!(found = unresolvedObjects.first(txn, waiting, import, group.sourceLeader))) {
-        if (const ImRc rc = joinWaiting(txn, waiting.id, group)) return rc;
-        const int rc = unresolvedObjects.remove(txn, waiting);
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, unresolvedObjects);
+    for (const std::uint64_t id : group.waiting) {
+        if (const ImRc rc = joinWaiting(txn, id, group)) return rc;
+        const int rc = unresolvedObjects.remove(txn, {waitsAs(import, group.type), group.sourceLeader, id});
+        if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, unresolvedObjects);
     }
-    return found == tbNotFound ? imOk : imTableRc(HERE, found, DIAG_TB_FETCH, unresolvedObjects);
+    return imOk;
 }
 
 static ImRc recordGroup(tmTxnDesc* txn, const std::string& import, const BackupObject& row, ImObject type,
                         const ImImportedGroup& group)
 {
-    if (group.leader == row.id) return group.hasWaitingMembers ? imJoinWaiting(txn, import, group) : imOk;
+    if (group.leader == row.id) return imJoinWaiting(txn, import, group);
     if (group.leader) return joinLeader(txn, row, type, group);
-    const int rc = unresolvedObjects.insert(txn, {import, group.sourceLeader, row.id});
+    const int rc = unresolvedObjects.insert(txn, {waitsAs(import, group.type), group.sourceLeader, row.id});
     return imTableRc(HERE, rc, DIAG_TB_INSERT, unresolvedObjects);
 }
 

@@ -51,9 +51,9 @@ struct ImBackupInsert {
 };
 struct ImImportedGroup { // that an imported backup leads or belongs to
     ImGroup type = ImGroup::peer;
-    std::uint64_t leader = 0;       // 0: it has not been imported yet
-    std::uint64_t sourceLeader = 0; // its id on the other server
-    bool hasWaitingMembers = false; // the backup leads the group, whose members can have come before it
+    std::uint64_t leader = 0;             // 0: it has not been imported yet
+    std::uint64_t sourceLeader = 0;       // its id on the other server
+    std::vector<std::uint64_t> waiting{}; // the backup leads the group, and these members have come before it
 };
 struct ImBackupImport {      // of another server; it finds its place among the versions that are here
     ImBackupInsert backup{}; // without a group

@@ -50,7 +50,7 @@ struct ImSourceGroup { // as the exporting server knows a group that a backup le
 struct ImImportedGroup;
 
 // The groups of one import. Their members come in any order, and all have other ids here. What such a group cannot do
-// without is deleted in the end when it has not come.
+// without is deleted when it has not come and no import runs any more.
 class ImImportGroups
 {
 public:
@@ -61,7 +61,8 @@ public:
 
     const std::string& name() const { return import; }
     // What the import of the backup has to know of its groups. `isNew`: it is being stored in this transaction; else it
-    // was here before: members that have waited for it are joined at once, and itself in the end.
+    // was here before: members that have waited for it are joined behind the transaction, itself when its leader comes
+    // or, as a peer, in the end.
     [[nodiscard]] ImRc resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
     void endTxn(bool hasLasted); // else what it has resolved has not come
@@ -71,8 +72,9 @@ private:
     struct Group {
         std::uint64_t leader = 0; // here; 0: it has not come
         std::uint32_t members = 0, arrived = 0;
-        bool isNoted = false, hasWaiting = false;
-        std::vector<std::uint64_t> known{}; // members that were here before
+        bool isNoted = false;
+        std::vector<std::uint64_t> waiting{}; // members that do not belong to it yet, whoever has brought them
+        std::vector<std::uint64_t> known{};   // peers that were here before
     };
     [[nodiscard]] ImRc noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
     [[nodiscard]] ImRc joinNotes(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
@@ -81,7 +83,7 @@ private:
     std::map<std::pair<std::uint64_t, ImGroup>, Group> before; // the open transaction, of those in it
 };
 
-// The members that have waited for the leader of this group, in the import's transaction.
+// The members that have waited for the leader of this group.
 [[nodiscard]] ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group);
 
 // The same for all imports that a crash has ended; when the server starts.

@@ -13,14 +13,18 @@
 
 static pkMutex mutex{"groups being imported"};
 static std::set<std::string> running GUARDED_BY(mutex); // their names
+static pkMutex deletion{"imported objects being given up"};
 
 static std::string newImport()
 {
     std::uint64_t id = 0;
     (void)imAssignObjId(id); // without a number of its own nothing can be stored, either
     std::string name = std::to_string(id);
-    const Locked lock(mutex);
-    running.insert(name);
+    {
+        const Locked lock(mutex);
+        running.insert(name);
+    }
+    const Locked lock(deletion); // from now on nothing goes that it can find
     return name;
 }
 
@@ -36,13 +40,18 @@ static bool isRunning(const std::string& import)
     return running.count(import) > 0;
 }
 
+static bool isAnyRunning()
+{
+    const Locked lock(mutex);
+    return !running.empty();
+}
+
 ImImportGroups::ImImportGroups() : import(newImport()) {}
 ImImportGroups::~ImImportGroups() { stopsRunning(import); }
 
 // ---- What belongs together -----------------------------------------------------------------------------------------
 
-// Several imports can bring the same group, and each notes its leader. The last one that ends without the rest of it
-// deletes it, and whoever completes it ends that for all.
+// Several imports can bring the same group, and note its leader. Whoever completes it ends that for all.
 static ImRc notesOf(tmTxnDesc* txn, std::uint64_t leader, std::vector<UnresolvedLeader>& notes)
 {
     int rc;
@@ -89,9 +98,15 @@ ImRc ImImportGroups::joinNotes(tmTxnDesc* txn, const ImSourceGroup& source, Grou
     if (const ImRc rc = notesOf(txn, group.leader, notes)) return rc;
     group.isNoted = !notes.empty();
     group.members = group.isNoted ? source.members : 0;
-    if (!group.isNoted) return imOk;
-    const int rc = unresolvedLeaders.insert(txn, {import, group.leader, source.type, source.leader});
-    return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, unresolvedLeaders);
+    return imOk;
+}
+
+// Whether a member that was here before still waits for its leader, or for one that another import has not brought.
+static bool isWaiting(tmTxnDesc* txn, std::uint64_t id, ImGroup type)
+{
+    BackupObject row;
+    return type != ImGroup::peer && !ImGetBackupRow(txn, id, row) && !imHasExpired(row) &&
+           !(imGetGroupMap(row) & imMemberRole(type));
 }
 
 ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
@@ -108,27 +123,37 @@ ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64
             group.members = source.members;
             if (const ImRc rc = isNew ? imOk : joinNotes(txn, source, group)) return rc;
         }
-        const ImImportedGroup one{source.type, group.leader, source.leader, leads && group.hasWaiting};
-        if (!group.leader) group.hasWaiting = true;
         if (const ImRc rc = noteLeader(txn, source, group)) return rc;
-        if (isNew)
-            resolved.push_back(one);
-        else if (!leads && source.type == ImGroup::peer) {
-            group.known.push_back(id);
-            BackupObject member;
-            if (group.leader || ImGetBackupRow(txn, id, member)) continue;
-            Group old{.leader = member.groupId.value_or(0)}; // which another import can delete with all members
-            if (const ImRc rc = joinNotes(txn, source, old)) return rc;
-        } else if (one.hasWaitingMembers)
-            if (const ImRc rc = imJoinWaiting(txn, import, one)) return rc;
+        if (isNew) resolved.push_back({source.type, group.leader, source.leader});
+        if (isNew && leads) resolved.back().waiting = std::exchange(group.waiting, {});
+        if (leads) continue;
+        if (isNew ? !group.leader : isWaiting(txn, id, source.type)) group.waiting.push_back(id);
+        if (!isNew && source.type == ImGroup::peer) group.known.push_back(id);
     }
     return imOk;
 }
 
+static ImRc joinLate(const std::string& import, const ImImportedGroup& group)
+{
+    tmTxn txn(HERE);
+    ImTxn* part;
+    if (!txn) return imNoMemory;
+    if (const ImRc rc =
+            imPrepareUpdate(txn, part, ImCopy::backup, 0, 0, group.leader, LockMode::exclusiveIntentExclusive))
+        return rc;
+    if (const ImRc rc = imJoinWaiting(txn, import, group)) return rc;
+    return txn.end() == tmOk ? imOk : imAborted;
+}
+
 void ImImportGroups::endTxn(bool hasLasted)
 {
-    for (auto& [key, group] : before)
-        if (!hasLasted) groups[key] = std::move(group);
+    for (auto& [key, old] : before) {
+        Group& group = groups[key];
+        if (!hasLasted) group = std::move(old);
+        if (!group.leader || group.waiting.empty()) continue;
+        if (const ImRc rc = joinLate(import, {key.second, group.leader, key.first, std::exchange(group.waiting, {})}))
+            outDiagf(HERE, "Group %s lacks members that have waited: %d.", imFormatId(group.leader).c_str(), rc);
+    }
     before.clear();
 }
 
@@ -145,15 +170,19 @@ static ImRc remove(std::uint64_t id, std::uint32_t& deleted)
     return imOk;
 }
 
-// A file whose leader was not exported can do without it; a difference cannot do without its base.
-static ImRc release(std::uint64_t id)
+// Clients see what can do without its leader, but no difference without its base.
+static ImRc show(std::uint64_t id, bool isShown, bool& hasBase)
 {
     tmTxn txn(HERE);
+    ImTxn* part;
     BackupObject row;
     if (!txn) return imNoMemory;
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc;
-    if (imGetGroupMap(row) != imWasGrouped) return imOk;
-    const ImRc rc = imSetGroupMap(txn, row, 0);
+    ImRc rc = imPrepareUpdate(txn, part, ImCopy::backup, 0, 0, id, LockMode::exclusiveIntentExclusive);
+    if (!rc) rc = ImGetBackupRow(txn, id, row);
+    hasBase = imGetGroupMap(row) & imDeltaMember;
+    if (rc || hasBase || (imGetGroupMap(row) == imWasGrouped) != isShown)
+        return rc == imNotFound || rc == imNoFs ? imOk : rc;
+    rc = imSetGroupMap(txn, row, isShown ? 0u : std::uint32_t{imWasGrouped});
     return rc ? rc : txn.end() == tmOk ? imOk : imAborted;
 }
 
@@ -165,43 +194,48 @@ template <typename Row> static ImRc forget(const Table<Row>& table, const Row& r
     return txn.end() == tmOk ? imOk : imAborted;
 }
 
-// The rows of one import, or of all that run no more.
+// The rows of one import, or of all that run no more. Backwards: a difference that waits for peers, too, is hidden
+// last.
 template <typename Row> static std::vector<Row> leftOf(const Table<Row>& table, const std::string& import)
 {
     std::vector<Row> rows;
     const tmTxn txn(HERE);
     int rc = txn ? tbOk : tbNoMemory;
     if (!rc)
-        for (const Row& row : table.scan(txn, rc))
-            if (import.empty() ? !isRunning(row.import) : row.import == import) rows.push_back(row);
+        for (const Row& row : table.scanBackwards(txn, rc)) {
+            const std::string name = row.import.substr(0, row.import.find('.'));
+            if (import.empty() ? !isRunning(name) : name == import) rows.push_back(row);
+        }
     if (rc) outMsgf(DIAG_TB_FETCH, HERE, rc, table.name);
     return rows;
 }
 
-// Whether somebody else has completed its group meanwhile, or still brings it.
-static bool isOthers(const UnresolvedLeader& leader)
+static ImRc giveUp(const UnresolvedObject& row, std::uint32_t& deleted)
 {
-    std::vector<UnresolvedLeader> notes;
-    const tmTxn txn(HERE);
-    if (!txn || notesOf(txn, leader.leader, notes)) return true;
-    return notes.empty() ||
-           std::any_of(notes.begin(), notes.end(), [](const UnresolvedLeader& row) { return isRunning(row.import); });
+    const bool canStay = row.import.find('.') != std::string::npos;
+    bool hasBase = false;
+    ImRc rc = show(row.id, canStay, hasBase);
+    if (!rc && !canStay && !hasBase) {
+        if (isAnyRunning()) return imOk;
+        rc = remove(row.id, deleted);
+    }
+    return rc ? rc : forget(unresolvedObjects, row);
 }
 
-// `canStay`: whether what waits for this leader can do without it.
-static void cleanUp(const std::string& import, const std::function<bool(std::uint64_t sourceLeader)>& canStay)
+// Any import that runs can have found what is left here, and can still bring what that lacks. The last one deletes it.
+static void cleanUp(const std::string& import)
 {
     std::uint32_t deleted = 0;
     ImRc rc = imOk;
+    const Locked lock(deletion);
+    const bool isLast = !isAnyRunning();
     for (const UnresolvedLeader& row : leftOf(unresolvedLeaders, {})) {
-        if (rc || isOthers(row)) continue;
+        if (rc || !isLast || isAnyRunning()) break;
         rc = remove(row.leader, deleted);
         if (!rc) rc = forget(unresolvedLeaders, row);
     }
-    for (const UnresolvedObject& row : leftOf(unresolvedObjects, import)) {
-        if (!rc) rc = canStay(row.sourceLeader) ? release(row.id) : remove(row.id, deleted);
-        if (!rc) rc = forget(unresolvedObjects, row);
-    }
+    for (const UnresolvedObject& row : leftOf(unresolvedObjects, isLast ? std::string() : import))
+        if (!rc) rc = giveUp(row, deleted);
     if (rc) outDiagf(HERE, "Error %d deleting unresolved objects; the next start of the server tries again.", rc);
     if (deleted) outMsgf(XI_IM_DELETED_UNRESOLVED, deleted);
 }
@@ -229,11 +263,11 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
 
 void ImImportGroups::end()
 {
-    if (groups.empty()) return;
     stopsRunning(import);
-    cleanUp(import, [this](std::uint64_t leader) { return !groups[{leader, ImGroup::delta}].arrived; });
+    cleanUp(import);
     for (const auto& [source, group] : groups)
-        if (const ImRc rc = group.leader && !group.known.empty() ? joinKnown(group.leader, group.known) : imOk)
+        if (const ImRc rc =
+                group.leader && !group.isNoted && !group.known.empty() ? joinKnown(group.leader, group.known) : imOk)
             outDiagf(HERE, "Group %s lacks members that were here before: %d.", imFormatId(group.leader).c_str(), rc);
     groups.clear();
 }
@@ -243,7 +277,7 @@ void imCleanUpImports()
 {
     if (leftOf(unresolvedLeaders, {}).empty() && leftOf(unresolvedObjects, {}).empty()) return;
     const auto work = [](procStatus&) {
-        cleanUp({}, [](std::uint64_t) { return false; });
+        cleanUp({});
         return true;
     };
     (void)procBeginProcess("DELETE UNRESOLVED", std::make_shared<procStatus>(), work); // the next start tries again

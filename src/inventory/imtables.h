@@ -348,7 +348,7 @@ extern const Table<RestoreObject> restoreObjects;
 // ---- Imports and maintenance ---------------------------------------------------------------------------------------
 
 struct UnresolvedObject { // an imported member whose leader has not arrived
-    std::string import{};
+    std::string import{}; // and behind a dot the group's type, unless it is a difference that waits for its base
     std::uint64_t sourceLeader = 0, id = 0;
 };
 extern const Table<UnresolvedObject> unresolvedObjects;

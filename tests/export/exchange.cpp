@@ -328,3 +328,92 @@ TEST_F(ExchangedFiles, BelongToGroupsThatAnyProgramCompletes)
         EXPECT_EQ(files(), complete);
     }
 }
+
+// The first program brings a difference and breaks off; the second one finds it there, and brings what it is made from.
+TEST_F(ExchangedFiles, FindWhatTheyDifferFromWithAnyProgram)
+{
+    NodeClient ann = enter({.name = "ANN"});
+    EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
+    constexpr Date first{120, 1, 1}, second{120, 1, 2};
+    using Groups = std::vector<std::tuple<ImGroup, std::uint64_t, std::uint32_t>>;
+    const auto bring = [&](Program& program, ImObject type, std::uint64_t id, const Groups& groups) {
+        namespace V = vb::XIBackup;
+        const bool isBase = type == ImObject::fileBase;
+        Data content(13 * groups.size());
+        for (std::byte* at = content.data(); const auto& [kind, leader, members] : groups) {
+            *at = static_cast<std::byte>(kind);
+            putBe64(at + 1, leader);
+            putBe32(at + 9, members);
+            at += 13;
+        }
+        VerbBuilder file(VB_XIBackup);
+        file.set(V::node, "ANN").set(V::filespace, "/home").set(V::hl, "/dir").set(V::ll, "/" + std::to_string(id));
+        file.set(V::objType, static_cast<std::uint8_t>(type)).set(V::insertDate, isBase ? first : second);
+        file.set(V::deactivateDate, isBase ? second : foreverDate).set(V::objId, id);
+        const int reason = program.bring(
+            std::move(file.set(V::groupCount, static_cast<std::uint32_t>(groups.size())).set(V::groups, content)));
+        EXPECT_EQ(program.endOf(VerbBuilder(VB_EndTxn)), nodeOk);
+        return reason;
+    };
+    const auto areLeft = [](std::size_t sessions) {
+        return untilTrue([sessions] { return smSessions().size() == sessions; });
+    };
+    const auto mapOf = [](std::uint64_t id) -> std::optional<std::uint32_t> {
+        int rc;
+        const tmTxn txn(HERE);
+        for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN")))
+            if (row.low == "/" + std::to_string(id)) return imGetGroupMap(row);
+        return {};
+    };
+
+    std::uint64_t base = 0;
+    for (const bool isGrouped : {false, true})
+        for (const bool baseIsFirst : {false, true})
+            for (const bool firstLeaves : {false, true}) {
+                base += 10;
+                const std::uint64_t delta = base + 1, leader = base + 2;
+                Groups groups{{ImGroup::delta, base, 0}};
+                if (isGrouped) groups.push_back({ImGroup::peer, leader, 0});
+                const auto bringOne = [&](Program& program, bool isBase) {
+                    return isBase ? bring(program, ImObject::fileBase, base, {{ImGroup::delta, base, 2}})
+                                  : bring(program, ImObject::fileDelta, delta, groups);
+                };
+                std::optional<Program> one(server), other(server);
+                if (isGrouped) {
+                    EXPECT_EQ(bring(*one, ImObject::file, leader, {{ImGroup::peer, leader, 2}}), nodeOk);
+                }
+                EXPECT_EQ(bringOne(*one, false), nodeOk);
+                EXPECT_EQ(other->prepare(""), nodeOk);
+                EXPECT_EQ(bringOne(*other, baseIsFirst), baseIsFirst ? nodeOk : nodeDuplicate);
+                if (firstLeaves) {
+                    one.reset();
+                    EXPECT_TRUE(areLeft(2));
+                    EXPECT_TRUE(untilTrue([&] { return mapOf(delta) == imWasGrouped; })) << "clients see it";
+                }
+                EXPECT_EQ(bringOne(*other, !baseIsFirst), baseIsFirst ? nodeDuplicate : nodeOk);
+                one.reset();
+                other.reset();
+                EXPECT_TRUE(areLeft(1));
+                EXPECT_EQ(mapOf(delta), imDeltaMember | (isGrouped ? imPeerMember : 0u))
+                    << "base first: " << baseIsFirst << ", broken off: " << firstLeaves;
+            }
+
+    std::optional<Program> one(server), other(server);
+    EXPECT_EQ(one->prepare(""), nodeOk);
+    EXPECT_EQ(other->prepare(""), nodeOk);
+    EXPECT_EQ(bring(*one, ImObject::fileBase, 1, {}), nodeOk); // before there was a difference to it
+    EXPECT_EQ(bring(*one, ImObject::fileDelta, 2, {{ImGroup::delta, 1, 0}}), nodeOk);
+    EXPECT_EQ(bring(*one, ImObject::fileBase, 1, {{ImGroup::delta, 1, 2}}), nodeDuplicate);
+    EXPECT_EQ(mapOf(1), imDeltaLeader);
+    EXPECT_EQ(mapOf(2), imDeltaMember);
+    EXPECT_EQ(bring(*other, ImObject::file, 3, {}), nodeOk);
+    EXPECT_EQ(bring(*one, ImObject::file, 4, {{ImGroup::peer, 4, 3}}), nodeOk);
+    EXPECT_EQ(bring(*one, ImObject::file, 3, {{ImGroup::peer, 4, 0}}), nodeDuplicate);
+    EXPECT_EQ(bring(*one, ImObject::fileDelta, 6, {{ImGroup::delta, 5, 0}}), nodeOk);
+    one.reset();
+    EXPECT_TRUE(areLeft(2));
+    other.reset();
+    EXPECT_TRUE(areLeft(1));
+    EXPECT_TRUE(mapOf(3)) << "it does not go with a group that was never complete";
+    EXPECT_FALSE(mapOf(4) || mapOf(6)) << "nobody has brought what they need";
+}

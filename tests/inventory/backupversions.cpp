@@ -407,7 +407,7 @@ TEST_F(BackupVersionsTest, ImportedMembersWaitForTheirLeaders)
     EXPECT_EQ(imGetGroupMap(rowOf(early)), imWasGrouped);
     EXPECT_EQ(count(unresolvedObjects), 1u);
     EXPECT_EQ(count(expiringObjects), 2u);
-    const std::uint64_t leader = import("/leader", {{ImGroup::peer, 1, 77, true}});
+    const std::uint64_t leader = import("/leader", {{ImGroup::peer, 1, 77, {early}}});
     const std::uint64_t late = import("/late", {{ImGroup::peer, leader, 77}, {ImGroup::delta, other, 78}});
     EXPECT_EQ(imGetGroupMap(rowOf(early)), imPeerMember);
     EXPECT_EQ(rowOf(early).groupId, leader);
