@@ -14,19 +14,19 @@
 
 static constexpr int placesOfKnown = 10;
 static constexpr unsigned mostTold = 200, mostToldOfNetwork = 30; // of whom people read within a period
-static constexpr unsigned toldAgain = 20; // where there were so many, the next period tells one for this many
+static constexpr unsigned toldAgain = 20; // where there are more, the next period tells one for this many
 static constexpr std::uint64_t periodNs = 600'000'000'000;
 
 namespace
 {
 struct Told {
-    unsigned most, count = 0;
-    bool isFull() const { return count == most; }
+    unsigned most, count = 0; // also of those who were left out
+    bool isFull() const { return count >= most; }
 };
 
 struct Period {
     std::uint64_t beginNs = 0;
-    unsigned leftOut = 0;
+    unsigned leftOut = 0, withoutPlace = 0;
     Told all{mostTold};
     std::map<std::string, Told> ofNetwork{};
     bool isCrowdTold = false;
@@ -50,6 +50,7 @@ public:
     void begin(); // in the thread that works for it
     bool mayTell();
     void tellLater(std::function<void()> tell);
+    void findNoPlace();
     void welcome();
 
 private:
@@ -116,12 +117,27 @@ void Stranger::leave() REQUIRES(mutex)
     if (--crowd.size == 0) crowds.erase(network);
 }
 
+static Told* toldOf(const std::string& network) REQUIRES(mutex)
+{
+    const auto told = period.ofNetwork.find(network);
+    return told == period.ofNetwork.end() ? nullptr : &told->second;
+}
+
+// Where one network alone goes on, the others may tell as much as ever.
+static void leaveOut(const std::string& network) REQUIRES(mutex)
+{
+    period.leftOut++;
+    Told* const ofNetwork = toldOf(network);
+    if (!ofNetwork || !ofNetwork->isFull()) period.all.count++;
+    if (ofNetwork) ofNetwork->count++;
+}
+
 Stranger::~Stranger()
 {
     if (isKnown) return;
     const Locked locked(mutex);
     leave();
-    if (voice == Voice::waits) period.leftOut++;
+    if (voice == Voice::waits) leaveOut(network);
 }
 
 void Stranger::raiseVoice()
@@ -152,10 +168,18 @@ void Stranger::tellLater(std::function<void()> tell)
 
 static void forgetTold(const std::string& network) REQUIRES(mutex)
 {
-    const auto told = period.ofNetwork.find(network);
-    if (told == period.ofNetwork.end() || told->second.count == 0) return; // of the period before
-    period.all.count--;
-    told->second.count--;
+    Told* const ofNetwork = toldOf(network);
+    if (!ofNetwork || ofNetwork->count == 0) return; // of the period before
+    if (period.all.count) period.all.count--;
+    ofNetwork->count--;
+}
+
+void Stranger::findNoPlace()
+{
+    const Locked locked(mutex);
+    if (isKnown || voice != Voice::heard || period.withoutPlace == mostTold) return;
+    period.withoutPlace++;
+    forgetTold(network);
 }
 
 // The one that has been silent for longest is forgotten when there are too many, but none that has strangers.
@@ -206,14 +230,18 @@ bool smMayTell() { return !mine || mine->mayTell(); }
 
 void smTellLater(std::function<void()> tell) { mine->tellLater(std::move(tell)); }
 
+void smNoteNoPlace()
+{
+    if (mine) mine->findNoPlace();
+}
+
 static unsigned beginPeriod(std::uint64_t nowNs) REQUIRES(mutex)
 {
     if (nowNs < period.beginNs + periodNs) return 0;
     const Period before = std::exchange(period, {.beginNs = nowNs});
-    if (nowNs >= before.beginNs + 2 * periodNs) return before.leftOut; // nobody has come since
-    if (before.all.isFull()) period.all.most = mostTold / toldAgain;
+    if (before.all.count >= mostTold) period.all.most = mostTold / toldAgain;
     for (const auto& [network, told] : before.ofNetwork)
-        if (told.isFull()) period.ofNetwork[network] = {mostToldOfNetwork / toldAgain};
+        if (told.count >= mostToldOfNetwork) period.ofNetwork[network] = {mostToldOfNetwork / toldAgain};
     return before.leftOut;
 }
 

@@ -29,6 +29,7 @@ void smWelcomeStranger();                        // it has signed on
 template <typename... I> void smTell(Message<I...> message, const std::type_identity_t<I>&... inserts);
 bool smMayTell();                              // false: a message now would have to wait
 void smTellLeftOut(std::uint64_t monotonicNs); // of how many nothing was said, when the ten minutes are over by then
+void smNoteNoPlace(); // it was refused for nothing else: when schedules begin there are many, who count apart
 
 struct smKeptInsert {
     explicit smKeptInsert(const Insert& insert) : insert(insert), text(insert.string) {}

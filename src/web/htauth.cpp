@@ -135,12 +135,13 @@ HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password
     const std::string wanted = strUpper(administrator);
     if (!smIsAdminEnabled(wanted)) return htNotNow; // who is in stays, and can change that
     const Session sess = smFindSession(pkGetThreadContext().session);
-    if (sess && !smAwaitTurn(*sess, AdmParty::admin, wanted)) return htTooManyTries;
+    const std::optional<SmTurn> turn = sess ? smAwaitTurn(*sess, AdmParty::admin, wanted) : SmTurn();
+    if (!turn) return htTooManyTries;
     AdminOpen admin;
     const HtRc rc = open(wanted, admin);
     const AdmSecret known{std::move(admin.password)}, given{strUpper(password)};
     const bool isRight = rc == htOk && equalSecrets(bytesOf(known.text), bytesOf(given.text));
-    if (sess && isRight) smNoteRight(*sess, AdmParty::admin, wanted);
+    if (sess && isRight) smNoteRight(*sess, AdmParty::admin, wanted, turn);
     if (rc == htRefused || (rc == htOk && !isRight && admIsAuthenticationOn())) {
         smTell(SESS_REFU_BADPASSW_WEB, wanted.substr(0, longestName));
         close();

@@ -37,12 +37,13 @@ struct Try {
     {
         sess.connection = guest;
     }
-    bool begins(const char* name) { return smAwaitTurn(sess, party, name); }
-    void isRight(const char* name) { smNoteRight(sess, party, name); }
+    bool begins(const char* name) { return (turn = smAwaitTurn(sess, party, name)).has_value(); }
+    void isRight(const char* name) { smNoteRight(sess, party, name, turn); }
 
     const AdmParty party;
     SESSDESC sess{1};
     const std::shared_ptr<Guest> guest;
+    std::optional<SmTurn> turn;
 };
 } // namespace
 
@@ -73,8 +74,13 @@ TEST(Guessing, WhoGuessesWaitsAndNobodyElseDoes)
     EXPECT_TRUE(isAnothersTurn);
     EXPECT_FALSE(isGuessersTurn);
 
-    ASSERT_TRUE(Try("fd00:1::2").begins("HOMED"));
-    Try("fd00:1::2").isRight("HOMED");
+    for (const char* address : {"fd00:1::2", "fd00:1::4", "fd00:1::5"}) { // the first right one makes it known
+        std::vector<std::unique_ptr<Try>> all;
+        while (all.emplace_back(std::make_unique<Try>(address))->begins("HOMED")) {
+        }
+        EXPECT_GE(all.size(), 5u) << address;
+        for (const std::unique_ptr<Try>& one : all) one->isRight("HOMED");
+    }
     while (Try("fd00:1::3").begins("HOMED")) {
     }
     EXPECT_TRUE(Try("fd00:1::2").begins("HOMED"));

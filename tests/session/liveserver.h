@@ -21,11 +21,12 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 #include "support/server.h"
 
 // There is a limit to what is said about peers that do not sign on, and it begins anew after a while. That is over now.
-inline void passStrangersPeriod(std::uint64_t seconds = 2000)
+// After many of them it is lower once.
+inline void passStrangersPeriods(int number = 2)
 {
-    constexpr std::uint64_t secondNs = 1'000'000'000;
+    constexpr std::uint64_t periodNs = 600'000'000'000;
     static std::uint64_t nowNs = clockMonotonicNs();
-    smTellLeftOut(nowNs += seconds * secondNs);
+    while (number--) smTellLeftOut(nowNs += periodNs);
 }
 
 class LiveServer : public testing::Test
@@ -33,7 +34,7 @@ class LiveServer : public testing::Test
 protected:
     explicit LiveServer(const std::string& optionLines = {}) : server(optionLines)
     {
-        passStrangersPeriod();
+        passStrangersPeriods();
         for (const SessionKind kind : {SessionKind::node, SessionKind::admin, SessionKind::eventServer})
             smSessionRoutines[kind] = serve;
         server.add(NodeRegistration{.name = "ANN", .password = "secret"});

@@ -119,7 +119,7 @@ TEST_F(LiveServer, ACrowdFromOneMachineKeepsOutNoneOfItsNeighbours)
 // Those that were left out so far, which is told in the end.
 static int leftOut(TestServer& server)
 {
-    passStrangersPeriod();
+    passStrangersPeriods();
     int all = 0;
     for (const ToldMessage& message : server.messages())
         if (message.number == SESS_STRANGERS_LEFT_OUT.number)
@@ -142,9 +142,22 @@ TEST_F(LiveServer, RefusedSignOnsFillNoLog)
     EXPECT_TRUE(server.says(SESS_REFU_NOT_REG_NODE, told + 1));
     EXPECT_EQ(server.count(SESS_REFU_NOT_REG_NODE), told + 1);
 
-    passStrangersPeriod(600); // where it goes on like that, one is enough
-    for (int i = 0; i < 3; i++) EXPECT_EQ(TestClient(server.connect()).signOn({.name = "NOBODY"}), signOnUnknown);
-    EXPECT_TRUE(server.says(SESS_REFU_NOT_REG_NODE, told + 2));
+    const auto isTold = [&](unsigned all) { // of three more
+        passStrangersPeriods(1);
+        for (int i = 0; i < 3; i++) EXPECT_EQ(TestClient(server.connect()).signOn({.name = "NOBODY"}), signOnUnknown);
+        return server.says(SESS_REFU_NOT_REG_NODE, all) && server.count(SESS_REFU_NOT_REG_NODE) == all;
+    };
+    EXPECT_TRUE(isTold(told + 2)); // if it goes on like that, one is enough
+    EXPECT_TRUE(isTold(told + 5)); // it did not
     EXPECT_TRUE(untilTrue([&] { return leftOut(server) - before == attempts - told + 2; }));
-    EXPECT_EQ(server.count(SESS_REFU_NOT_REG_NODE), told + 2);
+}
+
+TEST_F(LiveServer, WhoFindsNoPlaceHidesNobodysWrongName)
+{
+    smScheduledSessions = {[] { return -1; }, nullptr};
+    for (int i = 0; i < 40; i++)
+        EXPECT_EQ(TestClient(server.connect()).signOn({.kind = SessionKind::scheduledNode, .name = "ANN"}),
+                  signOnNoRoom);
+    EXPECT_EQ(TestClient(server.connect()).signOn({.name = "NOBODY"}), signOnUnknown);
+    EXPECT_TRUE(server.says(SESS_REFU_NOT_REG_NODE));
 }

@@ -66,13 +66,14 @@ static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
 {
     if (!client.funcMap.has(canAes)) return refuse(client, SESS_REFU_DLCLIENT);
     const Verb first = client.authRequired ? SmRecvVerb(client) : Verb();
-    if (first && !smAwaitTurn(client, AdmParty::admin, client.id)) return authFailed;
+    const std::optional<SmTurn> turn = first ? smAwaitTurn(client, AdmParty::admin, client.id) : std::nullopt;
+    if (first && !turn) return authFailed;
     if (smBeginSignOn(server, mustProve)) return refuse(client, SESS_REFU_SERVER_AWAY);
     if (mustProve && !passProof(first, client, *server.sess)) return authFailed;
     const Verb verdict = server.receive(VB_AuthResult);
     if (verdict[vb::AuthResult::result] != static_cast<std::uint8_t>(AuthVerdict::accepted))
         return refuse(client, SESS_REFU_BADPASSW_ADMIN);
-    if (mustProve) smNoteRight(client, AdmParty::admin, client.id);
+    if (mustProve) smNoteRight(client, AdmParty::admin, client.id, turn);
     return authOk;
 }
 

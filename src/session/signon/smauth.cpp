@@ -154,7 +154,9 @@ int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::
     if (!proof.begin(isTooOld ? "" : password, aes, text) || !smRandomKey(aes, challenge)) return noKeys(sess);
 
     const Verb first = receiveFirst(sess, VB_SignOnAuth);
-    if (!first || !smAwaitTurn(sess, party, name)) return authFailed; // who just says a name costs its owner nothing
+    if (!first) return authFailed; // who just says a name costs its owner nothing
+    const std::optional<SmTurn> turn = smAwaitTurn(sess, party, name);
+    if (!turn) return authFailed;
     if (!proof.open(first[vb::SignOnAuth::authData])) return authWrong;
     std::vector<std::byte> answer;
     if (!proof.answer(challenge, answer)) return noKeys(sess);
@@ -163,7 +165,7 @@ int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::
     if (!last || !proof.isGood(last[vb::SignOnAuth::authData], challenge)) return authWrong;
     sess.key = proof.sessionKey;
     if (aes) admNoteAes(party, name);
-    smNoteRight(sess, party, name);
+    smNoteRight(sess, party, name, turn);
     return authOk;
 }
 
@@ -194,7 +196,7 @@ struct Party {
     int& result;
     Proof proof{};
     bool isSent = false, isOthers = false; // its password: whether there is one, and whether it is the other party's
-    bool hasTurn = false;
+    std::optional<SmTurn> turn{};
 };
 } // namespace
 
@@ -210,12 +212,13 @@ static void look(Party& party, const Party& other, const Verb& first)
 // first: whether the other one is taken tells something about its password.
 static bool awaitTurns(SESSDESC& sess, Party& user, Party& node, const Verb& first)
 {
-    node.hasTurn = node.takesPart && smAwaitTurn(sess, node.kind, node.claim.name);
-    if (node.takesPart && !node.hasTurn) return false;
+    if (node.takesPart) node.turn = smAwaitTurn(sess, node.kind, node.claim.name);
+    if (node.takesPart && !node.turn) return false;
     look(user, node, first);
     look(node, user, first);
     if (!user.isSent || user.isOthers) return true;
-    return user.hasTurn = smAwaitTurn(sess, user.kind, user.claim.name);
+    user.turn = smAwaitTurn(sess, user.kind, user.claim.name);
+    return user.turn.has_value();
 }
 
 static void blame(const Party& party)
@@ -228,11 +231,11 @@ static void blame(const Party& party)
 // home there, too.
 static void endTurns(const SESSDESC& sess, const Party& proven, const Party& other, bool aes)
 {
-    smNoteRight(sess, proven.kind, proven.claim.name, proven.hasTurn);
+    smNoteRight(sess, proven.kind, proven.claim.name, proven.turn);
     if (aes && other.isSent && !other.isOthers && other.result != authOk)
         blame(other);
     else if (other.takesPart && (other.result == authOk || other.kind == AdmParty::node))
-        smNoteRight(sess, other.kind, other.claim.name, other.hasTurn);
+        smNoteRight(sess, other.kind, other.claim.name, other.turn);
 }
 
 // A party that used a wrong password gets an answer like the other one, which it cannot read.

@@ -1,26 +1,17 @@
 #include "session/signon/smguess.h"
 
-#include <cstdlib>
 #include <map>
 
 #include "command/admtables.h"
 #include "db/db.h"
 #include "kernel/admavail.h"
+#include "kernel/numbers.h"
 #include "output/dump.h"
 #include "platform/clock.h"
 #include "platform/socket.h"
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
-namespace
-{
-struct Guesser {
-    std::string network; // empty: all strangers to the name
-    AdmParty party;
-    std::string name;
-    auto operator<=>(const Guesser&) const = default;
-};
-} // namespace
 using Times = std::map<Guesser, std::uint64_t>;
 static pkMutex mutex{"guesses of passwords"};
 static pkCondition changed;
@@ -38,7 +29,7 @@ public:
     Waiter& operator=(const Waiter&) = delete;
 
     const Guesser guesser;
-    bool hasTurn = false;
+    std::optional<SmTurn> turn;
 };
 } // namespace
 static std::vector<Waiter*> waiters GUARDED_BY(mutex); // the newest last
@@ -162,12 +153,13 @@ static void giveBack(const Guesser& guesser, std::uint64_t priceNs) REQUIRES(mut
 // keep out nobody who comes, and those who come back at once hardly anybody who waits.
 static Waiter* nextOf(const Guesser& debtor) REQUIRES(mutex)
 {
+    static auto seed = static_cast<std::int32_t>(clockMonotonicNs() % secondNs + 1);
     Waiter* next = nullptr;
     std::uint64_t nextNs = 0;
     for (Waiter* const one : waiters) {
-        if (one->hasTurn || debtorOf(one->guesser) != debtor) continue;
+        if (one->turn || debtorOf(one->guesser) != debtor) continue;
         const std::uint64_t triedNs = timeOf(debts, one->guesser);
-        if (next && (triedNs > nextNs || (triedNs == nextNs && std::rand() % 4 == 0))) continue;
+        if (next && (triedNs > nextNs || (triedNs == nextNs && RandInt(seed) % 4 == 0))) continue;
         next = one;
         nextNs = triedNs;
     }
@@ -181,16 +173,15 @@ static void giveTurns(const Guesser& debtor) REQUIRES(mutex)
     while (timeOf(debts, debtor) + priceNs <= nowNs + mostOwedNs) {
         Waiter* const next = nextOf(debtor);
         if (!next) return;
-        next->hasTurn = true;
-        charge(debtor, priceNs, nowNs);
-        if (debtor != next->guesser) charge(next->guesser, priceNs, nowNs);
+        next->turn = {{debtor, next->guesser}, priceNs};
+        for (const Guesser& payer : next->turn->payers) charge(payer, priceNs, nowNs);
         changed.broadcast();
     }
 }
 
 static bool isInVain(const SESSDESC& sess) { return smHasEnded(sess) || admIsHalting() || !sess.connection->hasPeer(); }
 
-static bool awaitTurn(const SESSDESC& sess, const Guesser& guesser)
+static std::optional<SmTurn> awaitTurn(const SESSDESC& sess, const Guesser& guesser)
 {
     constexpr std::uint64_t longestNs = 60 * secondNs;
     constexpr std::uint32_t lookMs = 200;
@@ -201,36 +192,31 @@ static bool awaitTurn(const SESSDESC& sess, const Guesser& guesser)
     Waiter me(isKnown(neighbour) ? neighbour : guesser);
     for (;;) {
         giveTurns(debtorOf(me.guesser));
-        if (me.hasTurn) return true;
-        if (isInVain(sess) || clockMonotonicNs() >= endNs) return false;
+        if (me.turn || isInVain(sess) || clockMonotonicNs() >= endNs) return me.turn;
         (void)changed.waitFor(mutex, lookMs);
     }
 }
 
-bool smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name)
+std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name)
 {
-    if (sess.isOutbound) return true; // nobody guesses who waits for a call
+    if (sess.isOutbound) return SmTurn(); // nobody guesses who waits for a call
     const SessState before = sess.state;
     sess.state = SessState::recvWait; // when there are too many strangers, it is one that can go
-    const bool hasTurn = awaitTurn(sess, guesserOf(sess, party, name));
+    const std::optional<SmTurn> turn = awaitTurn(sess, guesserOf(sess, party, name));
     sess.state = before;
-    return hasTurn;
+    return turn;
 }
 
-void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name, bool hadTurn)
+void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name, const std::optional<SmTurn>& turn)
 {
     if (sess.isOutbound) return;
-    const Guesser network = guesserOf(sess, party, name), neighbour = atAddress(sess, network);
+    const Guesser network = guesserOf(sess, party, name);
+    const std::set<Guesser> payers = turn ? turn->payers : std::set<Guesser>();
     {
         const Locked locked(mutex);
-        const Guesser& guesser = isKnown(neighbour) ? neighbour : network;
-        const Guesser debtor = debtorOf(guesser);
-        const std::uint64_t priceNs = hadTurn ? priceOf(debtor) : 0;
-        giveBack(debtor, priceNs);
-        if (debtor != guesser) giveBack(guesser, priceNs);
-        for (const Guesser& known : {network, neighbour}) setTime(signOns, known, clockMonotonicNs());
-        giveTurns(debtor);
-        if (debtor != guesser) giveTurns(guesser);
+        for (const Guesser& payer : payers) giveBack(payer, turn->priceNs);
+        for (const Guesser& known : {network, atAddress(sess, network)}) setTime(signOns, known, clockMonotonicNs());
+        for (const Guesser& payer : payers) giveTurns(payer);
     }
     record(network);
 }

@@ -7,12 +7,24 @@
 // that he was wrong, and could try thousands a second.
 #pragma once
 
+#include <optional>
+#include <set>
 #include <string_view>
 
 #include "command/admaes.h"
 #include "session/session.h"
 
-// False: the session has ended, or has waited too long.
-[[nodiscard]] bool smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name);
-// It has signed on, and gives the turn back that it has had.
-void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name, bool hadTurn = true);
+struct Guesser {
+    std::string network; // empty: all strangers to the name
+    AdmParty party;
+    std::string name;
+    auto operator<=>(const Guesser&) const = default;
+};
+struct SmTurn { // what it has cost, and whom
+    std::set<Guesser> payers{};
+    std::uint64_t priceNs = 0;
+};
+// None: the session has ended, or has waited too long.
+[[nodiscard]] std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name);
+// It has signed on, and who has paid for its turn gets that back.
+void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name, const std::optional<SmTurn>& turn);

@@ -70,8 +70,10 @@ void smRunSession(SESSDESC& sess, SignOn& signOn)
 
 static bool tellPlace(const SESSDESC& sess, bool isThere)
 {
-    if (!isThere) smTell(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform, smMostClients());
-    return isThere;
+    if (isThere) return true;
+    smTell(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform, smMostClients());
+    smNoteNoPlace();
+    return false;
 }
 
 bool smFindPlace(const SESSDESC& sess)
@@ -81,9 +83,7 @@ bool smFindPlace(const SESSDESC& sess)
 
 bool smTakePlace(SESSDESC& sess)
 {
-    const bool isTaken = tellPlace(sess, sess.clientType != ClientType::node || smCountClientSession(sess));
-    if (!isTaken) SmAbortSession(sess, TermReason::severed);
-    return isTaken;
+    return tellPlace(sess, sess.clientType != ClientType::node || smCountClientSession(sess));
 }
 
 // ---- Conversations without a sign-on -------------------------------------------------------------------------------

@@ -347,15 +347,14 @@ static SignOnCode beginScheduled(const SESSDESC& sess)
     const int rc = smScheduledSessions.begin();
     if (!rc) return signOnAccepted;
     smTell(CS_SESSIONS_NOT_AVAILABLE, sess.id, sess.platform);
+    smNoteNoPlace();
     return rc == notNow ? signOnNotNow : signOnNoRoom;
 }
 
 bool ClientSignOn::takeScheduledPlace()
 {
     if (sess.kind != SessionKind::scheduledNode) return true;
-    isScheduled = beginScheduled(sess) == signOnAccepted;
-    if (!isScheduled) SmAbortSession(sess, TermReason::severed); // others were faster: its client comes again
-    return isScheduled;
+    return isScheduled = beginScheduled(sess) == signOnAccepted; // else others were faster: its client comes again
 }
 
 bool ClientSignOn::accept()

@@ -73,12 +73,13 @@ bool secCheckToken(std::string_view token, std::string_view name, std::string_vi
     // Apart from passwords: pages of others can make a browser show wrong ones, which costs its owner no sign-on.
     const std::string tried = "token of " + std::string(name);
     const Session sess = isSeen(token) ? nullptr : smFindSession(pkGetThreadContext().session);
-    if (sess && !smAwaitTurn(*sess, AdmParty::admin, tried)) return false;
+    const std::optional<SmTurn> turn = sess ? smAwaitTurn(*sess, AdmParty::admin, tried) : SmTurn();
+    if (!turn) return false;
     const std::string expected = seal(name, date, password.empty() ? "-" : password, admGetServerName());
     if (password.empty() || expected.empty() ||
         !equalSecrets(std::as_bytes(std::span(expected)), std::as_bytes(std::span(token))))
         return false;
-    if (sess) smNoteRight(*sess, AdmParty::admin, tried);
+    if (sess) smNoteRight(*sess, AdmParty::admin, tried, turn);
     noteSeen(token);
     return true;
 }
