@@ -409,12 +409,6 @@ std::string dbDescribeImage(const DbLogRecord& record)
 
 // ---- Temporary pages -----------------------------------------------------------------------------------------------
 
-// Anybody can ask for more than the database has room for, and he shall not hold up those who store meanwhile.
-static bool isHalfTemporary() REQUIRES(space.mutex)
-{
-    return !space.temporary.empty() && 2 * (space.temporary.size() + 1) * dbSmpPages > space.pages;
-}
-
 // From the last groups, as long as they are empty: a database that shrinks or is backed up never meets them.
 static bool takeSlot(std::uint64_t owed, PageAddr& first, std::uint32_t& size) REQUIRES(space.mutex)
 {
@@ -424,7 +418,7 @@ static bool takeSlot(std::uint64_t owed, PageAddr& first, std::uint32_t& size) R
         const std::uint32_t last = space.lastUsedGroup();
         auto group = static_cast<std::uint32_t>(space.free.size()) - 1;
         while (group > last && space.temporary.contains(group)) group--;
-        if (group <= last || isHalfTemporary() || !space.canSpare(dbSmpPages, owed)) return false;
+        if (group <= last || !space.canSpare(dbSmpPages, owed)) return false;
         it = space.temporary.emplace(group, 0).first;
         space.publish();
     }

@@ -296,15 +296,6 @@ static bool endUser(const std::string& client, const LibShareClass& of, std::uin
            !smPreemptMP(*session, of, token);
 }
 
-static bool reachesDrive(const std::string& client, const std::string& library)
-{
-    MmsMount mount;
-    mount.client = client;
-    const std::vector<DriveView> drives = MmsListDrives(library);
-    return std::any_of(drives.begin(), drives.end(),
-                       [&mount](const DriveView& one) { return MmsIsReached(mount, *one.drive); });
-}
-
 int pvrMgrAcquireMountPoint(const std::string& client, const LibShareClass& of, const LibShareWanted& wanted,
                             std::vector<LibShareToken>& tokens)
 {
@@ -312,7 +303,7 @@ int pvrMgrAcquireMountPoint(const std::string& client, const LibShareClass& of, 
     tokens.clear();
     if (wanted.inputs > most || wanted.outputs > most) return pvrMgrRefused;
     const DevClassPointer devClass = pvrFindServerClassMatch(of, client);
-    if (!devClass || !reachesDrive(client, of.library)) return pvrMgrNoDrives; // it could only keep others waiting
+    if (!devClass) return pvrMgrNoDrives;
     const std::vector<DevClassPointer> classes(wanted.inputs + wanted.outputs, devClass);
     std::vector<PvrMountPoint> acquired;
     const PvrRank rank = wanted.priority ? static_cast<PvrRank>(wanted.priority) : PvrRank::process;

@@ -77,6 +77,7 @@ private:
         std::vector<std::uint64_t> known{};   // peers that were here before
     };
     [[nodiscard]] ImRc noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
+    void joinWaiting(const std::pair<std::uint64_t, ImGroup>& key, Group& group);
     [[nodiscard]] ImRc joinNotes(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
     const std::string import;
     std::map<std::pair<std::uint64_t, ImGroup>, Group> groups;

@@ -145,14 +145,21 @@ static ImRc joinLate(const std::string& import, const ImImportedGroup& group)
     return txn.end() == tmOk ? imOk : imAborted;
 }
 
+// What fails, as while the log is full, is tried again in the end.
+void ImImportGroups::joinWaiting(const std::pair<std::uint64_t, ImGroup>& key, Group& group)
+{
+    if (!group.leader || group.waiting.empty()) return;
+    if (const ImRc rc = joinLate(import, {key.second, group.leader, key.first, group.waiting}))
+        outDiagf(HERE, "Group %s lacks members that have waited: %d.", imFormatId(group.leader).c_str(), rc);
+    else
+        group.waiting.clear();
+}
+
 void ImImportGroups::endTxn(bool hasLasted)
 {
     for (auto& [key, old] : before) {
-        Group& group = groups[key];
-        if (!hasLasted) group = std::move(old);
-        if (!group.leader || group.waiting.empty()) continue;
-        if (const ImRc rc = joinLate(import, {key.second, group.leader, key.first, std::exchange(group.waiting, {})}))
-            outDiagf(HERE, "Group %s lacks members that have waited: %d.", imFormatId(group.leader).c_str(), rc);
+        if (!hasLasted) groups[key] = std::move(old);
+        joinWaiting(key, groups[key]);
     }
     before.clear();
 }
@@ -194,15 +201,14 @@ template <typename Row> static ImRc forget(const Table<Row>& table, const Row& r
     return txn.end() == tmOk ? imOk : imAborted;
 }
 
-// The rows of one import, or of all that run no more. Backwards: a difference that waits for peers, too, is hidden
-// last.
+// The rows of one import, or of all that run no more.
 template <typename Row> static std::vector<Row> leftOf(const Table<Row>& table, const std::string& import)
 {
     std::vector<Row> rows;
     const tmTxn txn(HERE);
     int rc = txn ? tbOk : tbNoMemory;
     if (!rc)
-        for (const Row& row : table.scanBackwards(txn, rc)) {
+        for (const Row& row : table.scan(txn, rc)) {
             const std::string name = row.import.substr(0, row.import.find('.'));
             if (import.empty() ? !isRunning(name) : name == import) rows.push_back(row);
         }
@@ -210,9 +216,11 @@ template <typename Row> static std::vector<Row> leftOf(const Table<Row>& table, 
     return rows;
 }
 
+static bool isDifference(const UnresolvedObject& row) { return row.import.find('.') == std::string::npos; }
+
 static ImRc giveUp(const UnresolvedObject& row, std::uint32_t& deleted)
 {
-    const bool canStay = row.import.find('.') != std::string::npos;
+    const bool canStay = !isDifference(row);
     bool hasBase = false;
     ImRc rc = show(row.id, canStay, hasBase);
     if (!rc && !canStay && !hasBase) {
@@ -234,8 +242,14 @@ static void cleanUp(const std::string& import)
         rc = remove(row.leader, deleted);
         if (!rc) rc = forget(unresolvedLeaders, row);
     }
-    for (const UnresolvedObject& row : leftOf(unresolvedObjects, isLast ? std::string() : import))
-        if (!rc) rc = giveUp(row, deleted);
+    const std::vector<UnresolvedObject> left = leftOf(unresolvedObjects, isLast ? std::string() : import);
+    std::set<std::uint64_t> differences; // none is shown while it lacks its base, whatever peers it waits for, too
+    for (const UnresolvedObject& row : left)
+        if (isDifference(row)) differences.insert(row.id);
+    for (const UnresolvedObject& row : left) {
+        const bool isHidden = !isDifference(row) && differences.contains(row.id);
+        if (!rc) rc = isHidden ? forget(unresolvedObjects, row) : giveUp(row, deleted);
+    }
     if (rc) outDiagf(HERE, "Error %d deleting unresolved objects; the next start of the server tries again.", rc);
     if (deleted) outMsgf(XI_IM_DELETED_UNRESOLVED, deleted);
 }
@@ -263,6 +277,7 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
 
 void ImImportGroups::end()
 {
+    for (auto& [key, group] : groups) joinWaiting(key, group);
     stopsRunning(import);
     cleanUp(import);
     for (const auto& [source, group] : groups)

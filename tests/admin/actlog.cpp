@@ -200,20 +200,6 @@ TEST_F(ActivityLog, AnswersQueries)
     for (const auto& [operands, expected] : cases) EXPECT_EQ(ask(operands), expected) << operands;
 }
 
-TEST_F(ActivityLog, TakesOnlySoMuchOfWhatAClientTells)
-{
-    for (int i = 0; i < 2000; i++) putEvent(EventOrigin::client, "EVE", "KVJ4007E " + std::string(1500, 'x'));
-    putEvent(EventOrigin::client, "ANN", "KVJ4007E Access denied");
-    outMsgf(message, "own");
-    restartLog();
-    std::map<std::string, int> told;
-    for (const LogEntry& row : rows(4007)) told[row.node]++;
-    EXPECT_TRUE(told["EVE"] > 600 && told["EVE"] < 1000) << told["EVE"];
-    EXPECT_EQ(told["ANN"], 1);
-    EXPECT_EQ(rows().size(), 1u);
-    EXPECT_EQ(rows(ACT_LOG_PEER_FLOODS.number).size(), 1u);
-}
-
 // ---- Deletion ------------------------------------------------------------------------------------------------------
 
 static constexpr std::int64_t day = 24 * 3600;

@@ -450,22 +450,6 @@ static int fill(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
         if (const int rc = filespaces.insert(txn, {node, id, std::string(900, 'f')})) return rc;
 }
 
-TEST(Full, TemporaryTablesLeaveRoomForRows)
-{
-    TestEngine engine({1, 1, 65, 33}); // 32 MB can be used
-    create(filespaces);
-    std::unique_ptr<tbHandle> table;
-    ASSERT_EQ(tbCreateTempTable({2, 1, 0}, {}, table), tbOk);
-    const std::string text(1900, 't');
-    int rc = tbOk;
-    for (std::uint32_t i = 0; !rc; i++) rc = tbInsert(*table, std::array<tbColValue, 2>{i, text});
-    EXPECT_EQ(rc, tbNoDbSpace);
-    tmTxn txn(HERE);
-    for (std::uint32_t id = 0; id < 5000; id++)
-        ASSERT_EQ(filespaces.insert(txn, {1, id, std::string(900, 'f')}), tbOk) << id;
-    EXPECT_EQ(txn.end(), tmOk);
-}
-
 TEST(Full, ADatabaseThatIsFullRefusesRowsUntilItIsExtended)
 {
     TestEngine engine({1, 1, 65, 9}); // 8 MB can be used

@@ -82,17 +82,6 @@ TEST_F(LibraryManager, GivesEachClientOnlyItsOwn)
     EXPECT_TRUE(untilTrue([this] { return manager.owners().empty(); }));
 }
 
-TEST_F(LibraryManager, GivesNoMountPointToWhoReachesNoDrive)
-{
-    for (const std::string drive : {"d0", "d1"})
-        EXPECT_EQ(manager.run("delete path other " + drive + " srctype=server desttype=drive library=robot").rc, RC_OK);
-    std::vector<LibShareToken> tokens;
-    int result = 0;
-    EXPECT_EQ(smAcquireMountPoint(*as("OTHER"), tapes, {.outputs = 2}, tokens, result), libShareOk);
-    EXPECT_EQ(result, pvrMgrNoDrives);
-    EXPECT_TRUE(tokens.empty());
-}
-
 TEST_F(LibraryManager, GivesVolumesToTheNewNameOfAClient)
 {
     {

@@ -5,14 +5,12 @@
 
 #include <algorithm>
 #include <functional>
-#include <map>
 
 #include "admin/events/actlogtable.h"
 #include "command/admsettings.h"
 #include "kernel/bytes.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
-#include "log/lvm.h"
 #include "messages/admin.h"
 #include "output/events.h"
 #include "output/outmsg.h"
@@ -38,7 +36,6 @@ private:
     std::uint32_t putMark();
     bool takeEntries(bool waits);
     void dropUnwanted();
-    void dropFloods();
     bool insist(const std::function<int()>& work);
     int store();
 
@@ -46,8 +43,6 @@ private:
     std::vector<LogEntry> entries;
     std::uint32_t lastMark = 0;
     bool isOn = false, hasFailed = false;
-    std::map<std::string, std::uint64_t> told; // bytes of this hour, by client or other server
-    std::uint64_t hourEndsNs = 0;
 };
 } // namespace
 
@@ -94,26 +89,6 @@ void LogKeeper::dropUnwanted()
     if (isOn != wasOn) outMsgf(isOn ? ACT_LOG_ACTIVE : ACT_LOG_STOPPED);
     if (!isOn && !wasOn)
         std::erase_if(entries, [](const LogEntry& entry) { return entry.number != ACT_LOG_STOPPED.number; });
-}
-
-// Who may store his files here can tell as much as he likes, and within seconds there would be no room for what others
-// have to say.
-void LogKeeper::dropFloods()
-{
-    static constexpr std::uint64_t hourNs = 3600 * std::uint64_t{1'000'000'000}, least = 1 << 20;
-    const std::uint64_t most = std::max(least, std::uint64_t{lvmGetAllocatedPages(lvDb)} * lvmPageSize / 100);
-    if (clockMonotonicNs() >= hourEndsNs) {
-        told.clear();
-        hourEndsNs = clockMonotonicNs() + hourNs;
-    }
-    std::erase_if(entries, [&](const LogEntry& entry) {
-        if (!entry.peerSession) return false; // this server's own
-        std::uint64_t& bytes = told[entry.node];
-        const bool isTooMuch = bytes > most;
-        bytes += entry.text.size();
-        if (!isTooMuch && bytes > most) outMsgf(ACT_LOG_PEER_FLOODS, entry.node);
-        return isTooMuch;
-    });
 }
 
 static Message<> reasonFor(int rc)
@@ -163,7 +138,6 @@ int LogKeeper::run()
     for (bool goesOn = true, isDeleting = false; goesOn;) {
         goesOn = takeEntries(!isDeleting);
         dropUnwanted();
-        dropFloods();
         (void)insist([this] { return store(); });
         isDeleting = goesOn && table.deleteOld();
     }
