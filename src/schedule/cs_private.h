@@ -18,7 +18,8 @@ enum class CsLock : std::uint32_t { settings = 53000, node = 53002, schedule = 5
 
 // A thread of the scheduler, which the halt waits for. False: none can be had.
 [[nodiscard]] bool csBeginThread(const char* name, std::function<void()> work);
-// Rests until then, or until a plan or a setting has changed since the caller's last rest. False: the server halts.
+// Rests until then, for half a minute at most, or until a plan or a setting has changed since the last rest. False: the
+// server halts.
 [[nodiscard]] bool csWaitUntil(Date next, std::uint64_t& lastChange);
 
 // Plans change whenever a client tells something, and looking at all of them takes long when there are many. So whoever

@@ -399,16 +399,13 @@ CsPace::~CsPace()
     if (restMs) pkDelayThread(static_cast<std::uint32_t>(std::min(restMs, longestMs)));
 }
 
-// The clock can be set meanwhile, so no rest is long, and none goes on when it is earlier than before.
+// The clock can be set meanwhile, so no rest is long.
 bool csWaitUntil(Date next, std::uint64_t& lastChange)
 {
     static constexpr std::int64_t longestSeconds = 30;
     const Locked locked(mutex);
-    Date last = LocalDate();
-    while (!halts && changeCount == lastChange) {
-        const Date now = LocalDate();
-        if (now >= next || now < last) break;
-        last = now;
+    const Date now = LocalDate();
+    if (!halts && changeCount == lastChange && now < next) {
         const std::int64_t seconds =
             next.isForever() ? longestSeconds : std::min(SecondsBetween(next, now), longestSeconds);
         (void)changes.waitFor(mutex, static_cast<std::uint32_t>(seconds * 1000));
@@ -457,7 +454,7 @@ static void deleteOldEvents(Date& lastTry)
 // for windows that are still to come was done while the clock was ahead: they will open again.
 static void CsGeneratePendingTable(Date repeatedSince = foreverDate)
 {
-    static constexpr std::int64_t unnoticedSeconds = 2 * 3600; // by which a clock can be behind and not be in doubt
+    static constexpr std::int64_t unnoticedSeconds = 2 * 3600; // by which most clocks can be behind and not be in doubt
     const bool isForAll = repeatedSince.isForever();
     if (isForAll && admCheckServerDate()) repeatedSince = AddSeconds(LocalDate(), unnoticedSeconds);
     std::vector<Schedule> all;
