@@ -12,6 +12,7 @@ namespace
 {
 struct Suspicion : PvrFailure {
     bool isAgainstDrive = !isOfCartridge, isAgainstVolume = !volume.empty();
+    bool isProven = false; // the volume is bad, and other places of it need no proof of their own
     bool wasAsked = false;
     std::uint64_t sinceNs = clockMonotonicNs();
 
@@ -30,7 +31,7 @@ static bool isVolumes(const PvrFailure& now) REQUIRES(mutex)
     const bool needsOther = now.work != PvrWork::write && now.hasOtherDrive;
     return std::any_of(all.begin(), all.end(), [&](const Suspicion& one) {
         const bool isProof = one.device != now.device || (!one.isAgainstDrive && !needsOther);
-        return one.isAgainstVolume && one.isOf(now) && isProof;
+        return one.isAgainstVolume && one.isOf(now) && isProof && (one.isProven || one.block == now.block);
     });
 }
 
@@ -53,7 +54,8 @@ PvrBlame pvrBlame(const PvrFailure& now)
     all.push_back({now});
     if (isBad) {
         for (Suspicion& one : all) // which says nothing of the drives
-            if (one.volume == now.volume) one.isAgainstDrive = false, one.sinceNs = all.back().sinceNs;
+            if (one.volume == now.volume)
+                one.isAgainstDrive = false, one.isProven = true, one.sinceNs = all.back().sinceNs;
         return PvrBlame::volume;
     }
     if (!isDrives(now)) return PvrBlame::nobody;

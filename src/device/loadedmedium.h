@@ -69,10 +69,10 @@ protected:
     {
         reads = block;
         const PvrRc rc = perform("READ", [&]() REQUIRES(mutex) {
-            static constexpr std::uint64_t soonNs = 3'000'000'000;
-            const std::uint64_t begin = clockMonotonicNs();
+            static constexpr std::uint64_t soonNs = 10'000'000'000;
+            readsSinceNs = clockMonotonicNs();
             const int code = work();
-            const bool triesAgain = code && clockMonotonicNs() - begin < soonNs;
+            const bool triesAgain = code && clockMonotonicNs() - readsSinceNs < soonNs;
             return triesAgain && pvrMayPass(device, name, "READ", code, drive->error()) ? work() : code;
         });
         reads = 0;
@@ -81,6 +81,7 @@ protected:
     }
 
     std::uint32_t reads GUARDED_BY(mutex) = 0;      // this block, just now; 0: none
+    std::uint64_t readsSinceNs GUARDED_BY(mutex) = 0; // without the way to it
     std::unique_ptr<Drive> drive GUARDED_BY(mutex); // null: it is not open
     bool isUnforced GUARDED_BY(mutex) = false;
     unsigned itsLosses GUARDED_BY(mutex) = 0;

@@ -74,7 +74,9 @@ TEST(Blame, KnowsWhatHasFailed)
     pvrHasWorked("reader2", "READ2", PvrWork::read, 7);
     EXPECT_EQ(readBlock("reader2", 8), PvrBlame::nobody); // the other one was read in between
     pvrHasWorked("reader2", "READ2", PvrWork::read, 7);
-    EXPECT_EQ(readBlock("reader1", 9), PvrBlame::volume); // each of many bad places needs no proof of its own
+    EXPECT_EQ(readBlock("reader1", 9), PvrBlame::nobody); // another place
+    EXPECT_EQ(readBlock("reader2", 9), PvrBlame::volume);
+    EXPECT_EQ(readBlock("reader1", 10), PvrBlame::volume); // from now on each needs no proof of its own
 
     const auto failAt = [](const char* drive, const char* volume, PvrWork work) {
         return pvrBlame({.device = drive, .volume = volume, .work = work, .isOfDrive = true});

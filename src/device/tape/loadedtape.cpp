@@ -179,6 +179,7 @@ PvrRc LoadedTape::read(std::uint32_t block, std::span<std::byte> data, std::size
     const PvrRc rc = performRead(itsLabels.name(), block, [&]() REQUIRES(mutex) {
         if (const int code = setKey(dataKey)) return code;
         if (const int code = moveTo(block)) return code;
+        readsSinceNs = clockMonotonicNs();
         place.reset();
         const int code = drive->read(data, size);
         isEnd = code == compTapemark || code == compEndOfData;
