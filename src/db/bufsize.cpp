@@ -133,6 +133,8 @@ static bool start(std::uint32_t frames)
         const Locked lock(BUFV->sizeMutex);
         if (!grow(frames)) return false;
     }
+    // Else all that read ahead at the start meet here, and the system clears a large page for each of them.
+    BUFV->desc(0).frame[0] = {};
     return bufStartWriter() == 0 && bufStartPrefetch() == 0;
 }
 

@@ -138,8 +138,7 @@ void dbLogMap(dbTxnDesc& txn, bufPage& map)
 static bool isSound(std::byte* page, std::uint32_t group)
 {
     const DbSmp smp(page);
-    int clear = 0;
-    for (int bit = 0; bit < static_cast<int>(dbSmpPages); bit++) clear += !smp.isAllocated(bit);
+    const int clear = static_cast<int>(dbSmpPages) - smp.allocatedCount();
     if (dbPageType(page) == pageSpaceMap && smp.group() == group && smp.zeroBits() == clear) return true;
     outDiagf(HERE, "The space map of group %u is damaged: group %u, %d clear bits, %d expected.", group, smp.group(),
              clear, smp.zeroBits());
@@ -162,7 +161,7 @@ static bool readMap(const lvmPage& map)
 static void countMap(std::byte* page) REQUIRES(space.mutex)
 {
     const DbSmp map(page);
-    for (int bit = 0; bit < static_cast<int>(dbSmpPages); bit++) DBV->changedPages += map.isChanged(bit);
+    DBV->changedPages += map.changedCount();
     space.free.push_back(static_cast<std::uint16_t>(map.zeroBits()));
     space.pages += space.free.back();
 }

@@ -18,8 +18,10 @@ public:
     void setLowZero(int bit) { putLe32(page + 48, static_cast<std::uint32_t>(bit)); }
 
     bool isAllocated(int bit) const { return test(72, bit); }
+    int allocatedCount() const { return count(72); }
     void setAllocated(int bit, bool set) { put(72, bit, set); }
     bool isChanged(int bit) const { return test(200, bit); }
+    int changedCount() const { return count(200); }
     void setChanged(int bit, bool set) { put(200, bit, set); }
 
     int firstClear() const // -1: none
@@ -44,6 +46,12 @@ public:
     }
 
 private:
+    int count(int map) const
+    {
+        int set = 0;
+        for (int at = 0; at < 128; at += 8) set += std::popcount(le64(page + map + at));
+        return set;
+    }
     static std::byte mask(int bit) { return std::byte(0x80 >> bit % 8); }
     bool test(int map, int bit) const { return (page[map + bit / 8] & mask(bit)) != std::byte{0}; }
     void put(int map, int bit, bool set)

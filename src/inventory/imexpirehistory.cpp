@@ -21,13 +21,15 @@ static std::pair<VolHistType, std::uint64_t> seriesOf(const VolHistRow& entry)
     return {entry.type == VolHistType::dbSnapshot ? entry.type : VolHistType::backupFull, entry.series};
 }
 
-// A series is as old as its last backup.
+// A series is as old as its last backup. What is found has only its key.
 static int findOld(tmTxnDesc* txn, const DrmSettings& settings, Date now, std::vector<VolHistRow>& found,
                    std::uint32_t& examined)
 {
     IcNewestBackups newest;
     int rc;
-    for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
+    TableScan<VolHistRow> entries = volumeHistory.scan(txn, rc);
+    entries.readOnly((1u << volumeHistory.counts.keyColumns) - 1);
+    for (const VolHistRow& entry : entries) {
         newest.add(entry);
         if (icIsDatabaseBackup(entry.type) || icIsRecoveryPlan(entry.type)) found.push_back(entry);
     }
@@ -65,8 +67,9 @@ ImRc ExpireVolumeHistory(Date now, const procStatus& status, outStreamDesc* out,
     if (const int rc = findOld(txn, settings, now, old, counts.examined))
         return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
     std::uint32_t backups = 0, plans = 0;
-    for (const VolHistRow& entry : old) {
+    for (VolHistRow& entry : old) {
         if (status.isCancelled()) return imOk;
+        if (const int rc = volumeHistory.fetch(txn, entry)) return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
         if (!isOnServer(entry, out, counts.errors)) continue;
         if (const int rc = volumeHistory.remove(txn, entry)) return imTableRc(HERE, rc, DIAG_TB_DELETE, volumeHistory);
         if (asGiveUpSdVolume(txn, entry.deviceClass, entry.volume)) return imNoMemory;

@@ -83,8 +83,11 @@ int csRemovePendingEntry(tmTxnDesc* txn, const std::string& domain, const std::s
     return rc;
 }
 
-// Not what a client can still go on with.
-static bool isOver(const ScheduleEvent& event) { return event.hasEnded() || event.status == EventStatus::missed; }
+// Not what a client can still go on with. The server's own commands end without their event, too.
+static bool isOver(const ScheduleEvent& event)
+{
+    return event.node == csServerNode || event.hasEnded() || event.status == EventStatus::missed;
+}
 
 static int forgetEvents(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date since)
 {
