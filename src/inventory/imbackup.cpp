@@ -239,19 +239,20 @@ static void putBehind(BackupObject& active, BackupObject& row)
 }
 
 // The new version takes the place of the active one. That stays when another session has stored it meanwhile and its
-// data came later; but a group does not begin as an old one, with which its active members would go. When the client
-// has bound the file to another class, all its versions are to follow.
+// data came later; but a group does not begin as an old one, with which its active members would go. All versions
+// follow the active one to its class, also one that comes too late.
 static ImRc replaceActive(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, std::uint32_t& rebindTo)
 {
     BackupObject active;
     if (const ImRc rc = findActive(txn, row, active)) return rc == imNoActive ? imOk : rc;
-    if (active.managementClass != row.managementClass) rebindTo = row.managementClass;
     if (!requester.begun.isNone() && active.inserted >= requester.begun && active.id > row.id) {
         if (imGetGroupMap(row) & imPeerLeader) return imLockConflict;
         row.state = ImState::inactive;
+        row.managementClass = active.managementClass;
         row.deactivated = row.inserted = active.inserted;
         return imChangeActiveData(txn, row, row.state);
     }
+    if (active.managementClass != row.managementClass) rebindTo = row.managementClass;
     putBehind(active, row);
     active.managementClass = row.managementClass;
     return Deactivate(txn, active, row.inserted, true);
@@ -325,8 +326,7 @@ ImRc imInsertVersion(tmTxnDesc* txn, BackupObject& row, ImBackupInsert& backup)
 ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert backup)
 {
     if (admIsArchRetProt()) return imNoBackups;
-    const CopyGroup* const group = imBackupGroup(requester, backup.managementClass);
-    if (!group) return imNoRetention;
+    if (!imBackupGroup(requester, backup.managementClass)) return imNoRetention;
     if (requester.owner.empty()) // the next backup of all goes by that
         if (const ImRc rc = recordImage(txn, backup.object)) return rc;
     if (const ImRc rc = joinGroups(txn, backup)) return rc;
@@ -337,5 +337,6 @@ ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert
     if (const ImRc rc = replaceActive(txn, requester, row, rebindTo)) return rc;
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     const bool isCounted = imGetGroupMap(row) != imPeerMember || options.peerVersionCount || rebindTo;
-    return isCounted ? ProcessInactiveVersions(txn, row, imVersionLimit(*group, true), rebindTo) : imOk;
+    const CopyGroup* const group = imBackupGroup(requester, row.managementClass);
+    return isCounted && group ? ProcessInactiveVersions(txn, row, imVersionLimit(*group, true), rebindTo) : imOk;
 }

@@ -18,6 +18,12 @@ struct Chain {
     std::vector<BackupObject> versions{};
     BackupObject* active = nullptr;
     BackupObject *previous = nullptr, *same = nullptr, *next = nullptr; // by the dates on which they were stored
+
+    const BackupObject* newest() const
+    {
+        const auto last = std::max_element(versions.begin(), versions.end(), imIsOlder);
+        return active || last == versions.end() ? active : &*last;
+    }
 };
 
 static void findNeighbours(Chain& chain, Date inserted)
@@ -66,6 +72,8 @@ static ImRc takePlace(tmTxnDesc* txn, Chain& chain, BackupObject& row)
     }
     if (!row.deactivated) return imOk;
     row.state = ImState::inactive;
+    if (const BackupObject* const newest = chain.newest(); newest && newest->inserted >= row.inserted)
+        row.managementClass = newest->managementClass; // which all versions follow
     if (!chain.previous || *chain.previous->deactivated < *row.deactivated) return imOk;
     return ResetDeactivationDate(txn, *chain.previous, row.inserted);
 }
@@ -251,9 +259,11 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     for (const ImImportedGroup& one : change.groups)
         if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;
     if (!change.isMerged || type == ImObject::tableOfContents) return imOk; // that goes with its image
-    ImVersionLimit limit = imVersionLimit(*group, true);
+    const CopyGroup* const kept = imBackupGroup(requester, row.managementClass);
+    if (!kept) return imOk;
+    ImVersionLimit limit = imVersionLimit(*kept, true);
     if (!chain.active && row.state != ImState::active) { // the file is gone, or its active version is still to come
-        const ImVersionLimit deleted = imVersionLimit(*group, false);
+        const ImVersionLimit deleted = imVersionLimit(*kept, false);
         if (!deleted || (limit && *limit <= *deleted))
             limit = deleted;
         else if (change.withoutActive && chain.versions.size() >= *deleted)

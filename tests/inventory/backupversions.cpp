@@ -128,6 +128,15 @@ protected:
         return files;
     }
 
+    void expectAllKept(const Name& name, std::uint64_t active) const // in the class that has no limits
+    {
+        const Files files = read();
+        for (const Version& version : files.at(name)) {
+            EXPECT_EQ(version.state, version.id == active ? Kept::active : Kept::inactive) << version.id;
+            EXPECT_EQ(version.managementClass, 22u) << version.id;
+        }
+    }
+
     const std::uint32_t fs = add("/home");
     const std::shared_ptr<Policy> policy = std::make_shared<Policy>();
     const Date noon{126, 3, 1, 12, 0, 0};
@@ -164,12 +173,12 @@ TEST_F(BackupVersionsTest, ANewVersionTakesThePlaceOfTheActiveOne)
 TEST_F(BackupVersionsTest, OfTwoThatAreStoredAtTheSameTimeTheOneWhoseDataCameLaterIsActive)
 {
     const Name name{"/dir", "/file"};
+    store(name, AddSeconds(noon, -9), 22);
     ImChanges slow({.node = node, .policy = policy, .date = AddSeconds(noon, 9), .begun = noon});
     slow.add(insertOf(name, 20));
-    const std::uint64_t newer = store(name, AddSeconds(noon, 5));
+    const std::uint64_t newer = store(name, AddSeconds(noon, 5), 22);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return slow.apply(txn); }), imOk);
-    EXPECT_EQ(rowOf(newer).state, ImState::active);
-    EXPECT_EQ(read().at(name).front().state, Kept::inactive);
+    expectAllKept(name, newer);
 
     ImChanges group({.node = node, .policy = policy, .date = AddSeconds(noon, 9), .begun = noon});
     ImBackupInsert leader = insertOf(name, 20);
@@ -445,6 +454,22 @@ TEST_F(BackupVersionsTest, TransactionsThatShareFilespacesWaitForEachOther)
     storeInBoth(fs, other);
     thread.join();
     EXPECT_EQ(count(backupObjects), 80u);
+}
+
+TEST_F(BackupVersionsTest, AnOlderVersionThatIsImportedFollowsTheNewestToItsClass)
+{
+    for (const bool isGone : {false, true}) {
+        const Name name{"/dir", isGone ? "/gone" : "/active"};
+        store(name, noon, 22);
+        const std::uint64_t newest = store(name, AddDays(noon, 1), 22);
+        if (isGone) {
+            EXPECT_EQ(change(AddDays(noon, 2), {ImBackupDeactivate{object(name)}}), imOk);
+        }
+        ImBackupImport older{insertOf(name, 20), AddDays(noon, -2)};
+        older.deactivated = AddDays(noon, -1);
+        EXPECT_EQ(change(AddDays(noon, 3), {older}), imOk);
+        expectAllKept(name, isGone ? 0 : newest);
+    }
 }
 
 // ---- Against a plain model -----------------------------------------------------------------------------------------
