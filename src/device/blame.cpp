@@ -67,7 +67,7 @@ void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork 
 {
     const Locked lock(mutex);
     for (Suspicion& one : all) {
-        if (one.device == device && one.work <= std::max(work, PvrWork::read)) one.isAgainstDrive = false;
+        if (one.device == device && one.work <= work) one.isAgainstDrive = false;
         if (one.volume == volume && one.work <= work && one.block == block) one.isAgainstVolume = false;
     }
     std::erase_if(all, [](const Suspicion& one) { return !one.isAgainstDrive && !one.isAgainstVolume; });

@@ -65,6 +65,7 @@ BfRc MoveProcess::move(MoveBatch& batch)
 {
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
+    if (!batch.avoided.empty()) asAvoid(txn, batch.avoided);
     BfMover mover(session, txn, batch.order);
     BfRc rc = bfOk;
     const std::uint64_t latest = clockMonotonicNs() + longestNs;

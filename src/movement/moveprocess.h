@@ -25,6 +25,7 @@ struct MoveItem { // a bitfile
 struct MoveBatch {
     BfMoveOrder order{};
     std::vector<MoveItem> items{};
+    BfVolumes avoided{}; // written only when there are no others
     std::uint64_t bytes = 0;
     void add(const MoveItem& item)
     {

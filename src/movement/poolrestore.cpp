@@ -92,6 +92,7 @@ BfRc RestoreProcess::choose(MoveBatch& batch)
 {
     batch.order = {shared.pool, shared.target};
     batch.order.lost = &shared.lost;
+    batch.avoided = shared.plan.damaged();
     return choosePlanned(batch);
 }
 

@@ -151,3 +151,9 @@ BfVolumes RestorePlan::unrestorable() const
     const Locked lock(mutex);
     return made.unrestorable;
 }
+
+BfVolumes RestorePlan::damaged() const
+{
+    const Locked lock(mutex);
+    return made.damaged;
+}

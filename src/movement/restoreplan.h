@@ -44,6 +44,7 @@ public:
     RestoreTotals takeTotals(); // for the first one that asks
     bool next(std::vector<MoveItem>& wanted);
     BfVolumes unrestorable() const; // that have something of which there is no copy
+    BfVolumes damaged() const;      // on which something damaged was found
 
 private:
     struct PlannedItem {

@@ -60,9 +60,11 @@ TEST(Blame, KnowsWhatHasFailed)
     EXPECT_EQ(fail("ONE"), PvrBlame::nobody);
     EXPECT_EQ(fail("ONE"), PvrBlame::nobody);
     EXPECT_EQ(fail("OTHER"), PvrBlame::drive);
-    pvrHasWorked("reader1", "READ1", PvrWork::label); // the drive reads, but that says nothing of the files
+    pvrHasWorked("reader1", "READ1", PvrWork::label); // it may read nothing else
+    EXPECT_EQ(read("reader1", false), PvrBlame::nobody);
+    pvrHasWorked("reader1", "READ0", PvrWork::read);
     EXPECT_EQ(read("reader1", true), PvrBlame::nobody);
-    pvrHasWorked("reader1", "READ1", PvrWork::label);
+    pvrHasWorked("reader1", "READ0", PvrWork::read);
     EXPECT_EQ(read("reader1", false), PvrBlame::volume);
     EXPECT_EQ(read("reader2", true), PvrBlame::volume);
     EXPECT_EQ(read("reader1", true), PvrBlame::volume);

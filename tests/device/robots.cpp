@@ -579,6 +579,16 @@ TEST_F(Robots, GoOnInTheOtherDrive)
     EXPECT_NE(joe->run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES").rc, RC_OK);
     std::filesystem::remove(library.folder / "faults");
     copyAll();
+
+    // But one that reads the begin of a tape has proved that another place there is bad.
+    run("DISMOUNT VOLUME VOL001L5");
+    const std::string file = library.folder / "slot0/VOL001L5";
+    std::string tape;
+    ASSERT_EQ(fileReadAll(file, tape), 0);
+    const std::size_t quarter = tape.size() / 4;
+    ASSERT_EQ(fileReplace(file, tape.replace(2 * quarter, quarter, quarter, '\0')), 0);
+    runUntil("AUDIT VOLUME VOL001L5", ADM_AUDITVOL_LOGICAL_ENDED_NOFIX);
+    EXPECT_NE(run("QUERY CONTENT VOL001L5 DAMAGED=YES").rows.size(), 0u);
 }
 
 TEST_F(NewAndOldRobots, GoOnWhileSomethingMayBeRead)

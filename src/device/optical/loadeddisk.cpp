@@ -76,7 +76,7 @@ PvrRc LoadedDisk::readLabel()
     if (code == compNoMedium) return pvrNoVolume;
     if (code && code != compEndOfData) return fail("RDLABEL", code);
     const bool isLabel = !code && opticalReadLabel(first, itsLabel);
-    pvrHasWorked(device, itsLabel.name, PvrWork::label);
+    pvrHasWorked(device, itsLabel.name, PvrWork::read); // as all sectors are
     if (code) return pvrBlank;
     if (isLabel) {
         if (itsLabel.begin >= opticalLabelSize && itsLabel.begin % itsMedium.sectorSize == 0) return pvrOk;

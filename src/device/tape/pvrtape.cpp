@@ -8,6 +8,7 @@
 
 #include "db/db.h"
 #include "db/icvolhist.h"
+#include "device/blame.h"
 #include "device/labelledmedia.h"
 #include "device/mms/mms.h"
 #include "device/scsi/tapeformats.h"
@@ -233,6 +234,12 @@ PvrRc TapeVolume::prepare()
     if (request.mode == PvrMode::write) {
         tape->useFormat(plainFormatOf(tape->type(), request.attributes));
         tape->guard();
+    }
+    if (request.mode == PvrMode::read && pvrIsDoubtful(request.name)) { // does the drive read more than labels?
+        std::vector<std::byte> first(pvrBlockSize);
+        std::size_t size = 0;
+        tape->useKey(key);
+        (void)tape->read(home, first, size);
     }
     if (request.mode != PvrMode::writeEmpty) return pvrOk;
     itsCapacity =

@@ -23,6 +23,8 @@ struct AsCluster {
 };
 // Whose data the transaction stores in the pool from now on.
 void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster);
+// To which it writes only when there are no others.
+void asAvoid(tmTxnDesc* txn, std::set<std::uint32_t> volumes);
 
 struct AsUse { // a volume that somebody uses; for writing until his transaction ends
     std::uint32_t volume = 0;

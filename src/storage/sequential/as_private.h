@@ -178,6 +178,7 @@ struct AsChosen {
         std::unique_ptr<AsUsed> use{};
     };
     std::map<std::uint32_t, Volume> volumes{};
+    std::set<std::uint32_t> avoided{}; // as long as there are others
     AsMountCount mountPoint{};
 };
 // Whether what is stored now belongs on the volume that the transaction has chosen last.

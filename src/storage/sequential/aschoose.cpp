@@ -16,6 +16,11 @@ void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster)
     now = std::move(cluster);
 }
 
+void asAvoid(tmTxnDesc* txn, std::set<std::uint32_t> volumes)
+{
+    if (AsTxn* const part = asGetTxn(txn)) part->chosen.avoided = std::move(volumes);
+}
+
 bool asGoesOn(tmTxnDesc* txn, const SequentialVolume& volume)
 {
     AsChosen& chosen = asGetTxn(txn)->chosen;
@@ -80,7 +85,7 @@ SsRc Choice::take(std::uint32_t id)
 {
     if (passedOver.count(id)) return ssNoVol;
     const SsRc rc = claim(id);
-    if (rc || !pvrIsDoubtful(volume.name)) return rc;
+    if (rc || !(chosen.avoided.contains(id) || pvrIsDoubtful(volume.name))) return rc;
     asUnclaim(txn, id);
     if (!doubtful) doubtful = id;
     return ssNoVol;
