@@ -111,13 +111,12 @@ void Batch::copy(const Candidate& candidate, logLsn head, bool isFlush) NO_THREA
     isShared ? desc.latch.releaseShared() : desc.latch.release();
 }
 
-// Temporary pages count their changes where others have an LSN, which can lead past the log's head.
 void Batch::forceLog() const
 {
     if (!BUFV->isLogged) return;
     logLsn newest = 0;
     for (std::size_t i = 0; i < count; i++) newest = std::max(newest, dbPageLsn(pages[i].buffer));
-    logForce(std::min(newest, logGetHeadLsn() - 1));
+    logForce(newest);
 }
 
 std::size_t Batch::write(std::span<const Candidate> candidates, bool isFlush) NO_THREAD_SAFETY_ANALYSIS

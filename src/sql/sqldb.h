@@ -24,7 +24,7 @@ struct SqlLimits { // of a column; null: there is no such limit
     const SqlValue *low, *high;
 };
 
-// A scan of one table, of one thread.
+// A scan of one table, of one thread. Texts in its bounds and limits count byte by byte.
 class SqlCursor
 {
 public:
@@ -60,9 +60,9 @@ struct SqlTableDesc {
     int sizeClass = 0; // 0 small, 1 large, 2 can have a row for each stored object
     int remark = 0;
     std::function<std::unique_ptr<SqlCursor>(tmTxnDesc*, int& rc)> open = {}; // null: the code tells why
-    std::size_t seekColumns = 0; // of the key: reset() goes to a bound of these without reading what lies before it
+    std::size_t seekColumns = 0;   // of the key: reset() goes to a bound of these without reading what lies before it
     std::vector<int> limited = {}; // the columns whose limits the cursor uses, beside the key
-    SqlMoment created = {};      // the catalogue's own moment when it is not given
+    SqlMoment created = {};        // the catalogue's own moment when it is not given
     bool (*mayRead)(std::string_view sessionName) = nullptr; // null: everybody may
 };
 

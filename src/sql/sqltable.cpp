@@ -32,10 +32,19 @@ void SqlTableScan::Limit::tighten(const SqlValue& other, bool inclusive, int dir
 
 static bool isChar(const SqlValue& value) { return value.content() == SqlContent::text && value.isPadded(); }
 
+// Rows come in the order of their bytes, a text before all that go on from it. Filled up with blanks, it stands above
+// those of them that go on with less, which are still to come.
+static int orderInScan(const SqlValue& value, const SqlValue& high)
+{
+    const int order = sqlCompare(value, high);
+    const bool isText = high.content() == SqlContent::text;
+    return order > 0 && isText && value.text() < high.text() ? -1 : order;
+}
+
 bool SqlTableScan::Range::isEmpty() const
 {
     if (!low.isSet || !high.isSet) return false;
-    const int order = sqlCompare(low.value, high.value);
+    const int order = orderInScan(low.value, high.value);
     const bool isOne =
         (low.isInclusive && high.isInclusive) || isChar(high.value); // the text, or with blanks behind it
     return order > 0 || (order == 0 && !isOne);
@@ -46,11 +55,23 @@ static std::string_view withoutFilling(const SqlValue& value)
     return isChar(value) ? sqlTrim(value.text(), SqlTrim::trailing) : value.text();
 }
 
-// As cursors get it: they compare bytes.
-static SqlValue plain(const SqlValue& value)
+// Cursors compare bytes. For them, what is above a CHAR begins where that has its first byte below a blank, and what is
+// not above it ends where a text goes on from it with more than a blank.
+static SqlValue lowForCursor(const SqlValue& value)
 {
     SqlValue result = value;
-    if (isChar(value)) result.setText(value.text());
+    if (!isChar(value)) return result;
+    const std::string_view text = value.text();
+    const auto isBelowBlank = [](unsigned char one) { return one < ' '; };
+    const auto end = std::find_if(text.begin(), text.end(), isBelowBlank);
+    result.setText(sqlTrim(text.substr(0, end - text.begin()), SqlTrim::trailing));
+    return result;
+}
+
+static SqlValue highForCursor(const SqlValue& value)
+{
+    SqlValue result = value;
+    if (isChar(value)) result.setText(std::string(value.text()) + '!');
     return result;
 }
 
@@ -77,9 +98,11 @@ bool SqlTableScan::findRange(int column, const std::vector<Bound>& its, Range& r
         const bool hasHigh = bound.compare != SqlCompare::greater && bound.compare != SqlCompare::greaterEqual;
         const bool isInclusive =
             !isExact || (bound.compare != SqlCompare::less && bound.compare != SqlCompare::greater);
+        const SqlValue low = lowForCursor(value);
         if (hasHigh) range.high.tighten(value, isInclusive, -1);
-        if (hasLow) range.low.tighten(plain(value), isInclusive, 1);
+        if (hasLow) range.low.tighten(low, isInclusive || sqlCompare(low, value) != 0, 1);
     }
+    range.end = highForCursor(range.high.value);
     isAtEnd = isAtEnd || range.isEmpty();
     return true;
 }
@@ -90,24 +113,23 @@ bool SqlTableScan::isBehindEnd(std::size_t keyColumns) const
         const Limit& high = ranges[key].high;
         const SqlValue& value = values[table->key[key]];
         if (!high.isSet || value.isNull()) return false;
-        const int order = sqlCompare(value, high.value);
+        const int order = orderInScan(value, high.value);
         if (order != 0) return order > 0;
         if (!high.isInclusive) return !isChar(value) && !isChar(high.value);
     }
     return false;
 }
 
-// A text that is equal to a CHAR can have blanks at its end. Such rows of the table stand behind all those without, so
-// a bound on a further key column does not end the scan; it goes on behind the text itself.
+// A text that is equal to a CHAR can have blanks at its end. Such rows of the table stand behind all those with fewer,
+// so a bound on a further key column does not end the scan; it goes on behind the text of this row.
 bool SqlTableScan::findBlanks(bool& found)
 {
-    std::size_t equal = 0;
-    while (equal < endColumns && !(ranges[equal].high.isSet && isChar(ranges[equal].high.value))) equal++;
-    found = equal + 1 < endColumns && !isBehindEnd(equal + 1);
+    do endColumns--;
+    while (endColumns > 0 && (!isChar(ranges[endColumns - 1].high.value) || isBehindEnd(endColumns)));
+    found = endColumns > 0;
     if (!found) return true;
-    endColumns = equal + 1;
     std::vector<SqlValue> texts;
-    for (std::size_t key = 0; key < endColumns; key++) texts.push_back(plain(ranges[key].high.value));
+    for (std::size_t key = 0; key < endColumns; key++) texts.push_back(values[table->key[key]]);
     const int rc = cursor->reset(texts, false);
     return rc == sqlOk || run.fail(SqlCode(rc), token);
 }
@@ -157,12 +179,12 @@ bool SqlTableScan::open()
         Range& range = otherRanges[i];
         if (!findRange(column, its, range)) return false;
         limits.push_back(
-            {column, range.low.isSet ? &range.low.value : nullptr, range.high.isSet ? &range.high.value : nullptr});
+            {column, range.low.isSet ? &range.low.value : nullptr, range.high.isSet ? &range.end : nullptr});
     }
     if (isAtEnd) return true;
     if (!cursor && !openCursor()) return false;
     endColumns = std::min(ranges.size(), std::max<std::size_t>(table->seekColumns, 1));
-    cursor->endBehind(!ranges.empty() && ranges[0].high.isSet ? &ranges[0].high.value : nullptr);
+    cursor->endBehind(!ranges.empty() && ranges[0].high.isSet ? &ranges[0].end : nullptr);
     cursor->stayWithin(limits);
     const int rc = cursor->reset(low, isInclusive);
     return rc == sqlOk || run.fail(SqlCode(rc), token);

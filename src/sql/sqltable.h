@@ -39,6 +39,7 @@ private:
     };
     struct Range {
         Limit low, high;
+        SqlValue end; // the high one, as cursors get it
         bool isEmpty() const;
     };
 
@@ -54,6 +55,6 @@ private:
     std::vector<Range> ranges;
     std::vector<Range> otherRanges;
     std::vector<SqlLimits> limits; // the same for the cursor
-    std::size_t endColumns = 0; // of the key, whose bounds can end the scan
+    std::size_t endColumns = 0;    // of the key, whose bounds can end the scan
     bool isAtEnd = false;
 };

@@ -46,8 +46,9 @@ MemoryTable makeSpaces(std::mt19937& random)
         for (int space = 0; space < i % 4; space++)
             rows.push_back({text("NODE" + std::to_string(i)), text("/fs" + std::to_string(space)),
                             space == 2 ? SqlValue() : number(static_cast<int>(random() % 100))});
-    for (const char* const owner : {"BLANKS", "BLANKS  "}) // equal to each other as CHAR
-        for (const char* const space : {"/fs0", "/fs1", "/fs2"}) rows.push_back({text(owner), text(space), number(1)});
+    for (const char* const owner : {"BLANKS", "BLANKS\t", "BLANKS  ", "MORE "}) // as CHAR, two are equal
+        for (const char* const space : {"/fs0", "/fs1", "/fs1\t", "/fs1 ", "/fs2"})
+            rows.push_back({text(owner), text(space), number(1)});
     SqlTableDesc desc{
         "T", "SPACES", {{"NODE_NAME", name}, {"SPACE", name}, {"CAPACITY", sqlInteger, true}}, {0, 1}, true};
     desc.sizeClass = 1;
@@ -289,13 +290,23 @@ TEST_F(Rows, ComparedAsAWholeGiveUnknownOnlyWhenNullDecides)
         }
 }
 
-TEST_F(Rows, AreFoundWithBlanksAtTheEndOfTheirKey)
+// They come in the order of their bytes, but are compared as if filled up with blanks. What a condition with OR finds,
+// no bound has helped to find.
+TEST_F(Rows, AreFoundWhenTheirKeysEndWithBlanksOrLess)
 {
-    for (const char* const condition :
-         {"NODE_NAME = 'BLANKS' AND SPACE = '/fs1'", "NODE_NAME = 'BLANKS ' AND SPACE = '/fs1'",
-          "NODE_NAME = 'BLANKS' AND SPACE > '/fs0' AND SPACE < '/fs2 '"})
-        EXPECT_EQ(ask(std::string("SELECT SPACE FROM SPACES WHERE ") + condition), (Answer{{"/fs1"}, {"/fs1"}}))
-            << condition;
+    std::vector<std::string> first, second{"SPACE > '/fs0' AND SPACE < '/fs2 '"};
+    for (const std::string compare : {" = ", " < ", " <= ", " > ", " >= "}) {
+        for (const char* const node : {"'BLANKS'", "'BLANKS\t'", "'BLANKS \t'", "'MORE'"})
+            first.push_back("NODE_NAME" + compare + node);
+        for (const char* const space : {"'/fs1'", "'/fs1\t'"}) second.push_back("SPACE" + compare + space);
+    }
+    second.insert(second.end(), first.begin(), first.end());
+    for (const std::string& one : first)
+        for (const std::string& other : second) {
+            const std::string statement = "SELECT * FROM SPACES WHERE " + one + " AND " + other;
+            EXPECT_EQ(ask(statement), ask(statement + " OR CAPACITY = -1")) << statement;
+        }
+    EXPECT_EQ(ask("SELECT SPACE FROM SPACES WHERE NODE_NAME = 'BLANKS' AND SPACE = '/fs1'").size(), 4u);
 }
 
 TEST_F(Rows, AreRefusedWhenTheirStatementMakesNoSense)

@@ -207,19 +207,25 @@ AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn)
     return RC_OK;
 }
 
-AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn)
+static AdmAnswer note(tmTxnDesc* txn, const std::vector<Change>& all)
 {
-    const std::vector<Change> all = read(cmd);
     CcRole role;
-    if (all.empty()) return RC_OK;
+    if (all.empty()) return admOk;
     int rc = ccReadRole(txn, role);
-    if (!rc && !role.isManager) return RC_OK;
-    if (!rc && ccLockUniverse(txn, LockMode::exclusive)) return admReply(cmd, admLockConflict);
+    if (!rc && !role.isManager) return admOk;
+    if (!rc && ccLockUniverse(txn, LockMode::exclusive)) return admLockConflict;
     for (const Change& change : all) {
         std::vector<std::string> names;
         if (!rc) rc = find(txn, ccLocalServer, change, names);
         for (const std::string& name : names)
             if (!rc) rc = ccChangeObject(txn, change.type, name, change.change);
     }
-    return admReply(cmd, admAnswerOfTable(rc));
+    return admAnswerOfTable(rc);
+}
+
+AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn) { return admReply(cmd, note(txn, read(cmd))); }
+
+AdmAnswer ccNoteAdmin(tmTxnDesc* txn, const std::string& name, bool isNew)
+{
+    return note(txn, {{administrator, name, isNew ? defined : updated}});
 }

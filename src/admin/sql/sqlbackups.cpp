@@ -155,16 +155,11 @@ private:
                                    : backupObjects.columnOf(&BackupObject::owner);
     }
 
-    // In a comparison, the shorter text has blanks behind it: it stands above one that goes on with a tab.
-    static TableValue stored(const SqlValue* limit, bool isLow)
+    static TableValue stored(const SqlValue* limit)
     {
         if (!limit) return {};
-        if (limit->content() != SqlContent::text)
-            return limit->number() < 0 ? TableValue() : static_cast<std::uint64_t>(limit->number());
-        std::string_view text = limit->text();
-        const auto isBelowBlank = [](unsigned char one) { return one < ' '; };
-        if (isLow) text = text.substr(0, std::find_if(text.begin(), text.end(), isBelowBlank) - text.begin());
-        return std::string(sqlTrim(text, SqlTrim::trailing)) + (isLow ? "" : "!");
+        if (limit->content() == SqlContent::text) return std::string(limit->text());
+        return limit->number() < 0 ? TableValue() : static_cast<std::uint64_t>(limit->number());
     }
 
     void findLimits(std::span<const SqlLimits> shown)
@@ -173,7 +168,7 @@ private:
         lowHigh.reset();
         highHigh.reset();
         for (const SqlLimits& its : shown) {
-            const TableValue low = stored(its.low, true), high = stored(its.high, false);
+            const TableValue low = stored(its.low), high = stored(its.high);
             if (its.column == highName)
                 findHighNames(low, high);
             else
