@@ -527,7 +527,11 @@ TEST_F(NodeRequests, ATokenStandsForThePasswordForAWhile)
     EXPECT_EQ(signOnWith(secMakeToken("EVE", now, "EVES", here)), "0 0 ");
     EXPECT_EQ(signOnWith(secMakeToken("EVE", AddSeconds(now, -3600), "EVES", here)), "6 22 ");
     EXPECT_EQ(signOnWith(secMakeToken("EVE", now, "EVES", "ELSEWHERE")), "6 3 ");
-    EXPECT_EQ(signOnWith(secMakeToken("EVE", now, "OTHER", here)), "6 3 ");
+    EXPECT_EQ(signOnWith(secMakeToken("EVE", now, "OTHER", here)), "6 3 "); // as after a change of the password
+    std::string guess = secMakeToken("EVE", now, "OTHER", here);
+    guess.back() = guess.back() == '7' ? '8' : '7';
+    EXPECT_EQ(signOnWith(guess), "6 3 ");
+    EXPECT_EQ(server.count(SESS_REFU_TOKEN), 1u);           // those that the server itself has made are merely old
     EXPECT_EQ(adminDirectory.find("EVE")->badPasswords, 0); // each node could lock him
 }
 

@@ -1,6 +1,7 @@
 #include "session/signon/smguess.h"
 
 #include <atomic>
+#include <deque>
 #include <thread>
 
 #include "command/admfixture.h"
@@ -20,14 +21,16 @@ public:
     std::string peerDigits() const override { return address; }
     bool isRemote() const override { return !address.empty(); }
     bool hasPeer() const override { return looks++ < patience; }
+    void leave() { patience = 0; }
+    bool hasWaited() const { return looks != 0; }
     void untilHeWaits() const
     {
-        while (looks == 0) std::this_thread::yield();
+        while (!hasWaited()) std::this_thread::yield();
     }
 
 private:
     const std::string address;
-    const int patience;
+    std::atomic<int> patience;
     mutable std::atomic<int> looks = 0;
 };
 
@@ -88,6 +91,32 @@ TEST(Guessing, WhoGuessesWaitsAndNobodyElseDoes)
     EXPECT_EQ(socketNetworkOf("fd00:1::2:3:4:5"), socketNetworkOf("fd00:1::9")); // all of somebody's own
     EXPECT_NE(socketNetworkOf("fd00:1::2"), socketNetworkOf("fd00:2::2"));
     EXPECT_EQ(socketNetworkOf("10.0.0.1"), "10.0.0.1");
+}
+
+TEST(Guessing, InACrowdTheFirstAndTheLastToComeAreServedSoon)
+{
+    static constexpr const char* home = "10.0.4.1";
+    constexpr int size = 60, turns = 36;
+    struct Member {
+        Try one{home, 1000};
+        std::atomic<bool> isServed = false;
+        std::thread thread{[this] { isServed = one.begins("CROWDED"); }};
+    };
+    Try owner(home);
+    owner.isRight("CROWDED");
+    ASSERT_TRUE(owner.begins("CROWDED"));
+    while (Try(home).begins("CROWDED")) {
+    }
+    std::deque<Member> crowd;
+    while (crowd.size() < size) {
+        const Member& newest = crowd.emplace_back();
+        while (!newest.one.guest->hasWaited() && !newest.isServed) std::this_thread::yield();
+    }
+    for (int i = 0; i < turns; i++) owner.isRight("CROWDED"); // each gives one back
+    for (const Member& member : crowd) member.one.guest->leave();
+    for (Member& member : crowd) member.thread.join();
+    EXPECT_TRUE(crowd.front().isServed);
+    EXPECT_TRUE(crowd.back().isServed);
 }
 
 // The table tells after a restart what memory has forgotten.

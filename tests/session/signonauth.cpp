@@ -59,10 +59,12 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
     const auto mistakes = [] { return adminDirectory.find("ANN")->badPasswords; };
     const int before = mistakes();
     for (const char* userPassword : {"secret", "guess"}) { // who has just one, and who tries the administrator's
+        const bool isGuess = userPassword == std::string_view("guess");
         TestPeer peer;
         EXPECT_EQ(peer.signOn({.name = "ANN", .functions = functions, .userId = "ann"}), signOnAccepted);
         EXPECT_EQ(peer.proveBoth("secret", userPassword), good * 100 + bad);
-        EXPECT_EQ(mistakes(), before + (userPassword == std::string_view("guess")));
+        EXPECT_EQ(mistakes(), before + isGuess);
+        EXPECT_EQ(told().find("0418") != std::string::npos, isGuess);
     }
 
     EXPECT_EQ(commit([](tmTxnDesc* txn) {

@@ -221,10 +221,12 @@ static bool awaitTurns(SESSDESC& sess, Party& user, Party& node, const Verb& fir
     return user.turn.has_value();
 }
 
-static void blame(const Party& party)
+static void blame(const SESSDESC& sess, const Party& party)
 {
-    (void)(party.kind == AdmParty::admin ? admUpdateAdminSignOn(party.claim.name, false)
-                                         : admUpdateNodeSignOn(party.claim.name, {}, false));
+    const bool isAdmin = party.kind == AdmParty::admin;
+    (void)(isAdmin ? admUpdateAdminSignOn(party.claim.name, false) : admUpdateNodeSignOn(party.claim.name, {}, false));
+    smTell(isAdmin ? SESS_REFU_BADPASSW_ADMIN : SESS_REFU_BADPASSW, static_cast<int>(sess.sessNum), party.claim.name,
+           sess.platform);
 }
 
 // A guess is blamed only when it surely was one. An administrator who signs on as the node by his own password is at
@@ -233,7 +235,7 @@ static void endTurns(const SESSDESC& sess, const Party& proven, const Party& oth
 {
     smNoteRight(sess, proven.kind, proven.claim.name, proven.turn);
     if (aes && other.isSent && !other.isOthers && other.result != authOk)
-        blame(other);
+        blame(sess, other);
     else if (other.takesPart && (other.result == authOk || other.kind == AdmParty::node))
         smNoteRight(sess, other.kind, other.claim.name, other.turn);
 }

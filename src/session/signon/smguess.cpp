@@ -149,17 +149,18 @@ static void giveBack(const Guesser& guesser, std::uint64_t priceNs) REQUIRES(mut
 
 // ---- Turns ---------------------------------------------------------------------------------------------------------
 
-// Of one network it is mostly the newest, else mostly the one before him, and so on: those who wait in great numbers
-// keep out nobody who comes, and those who come back at once hardly anybody who waits.
+// Of one network it is the newest, but one time in three the one who has waited longest: those who wait in great
+// numbers keep out nobody who comes, and those who come back all the time nobody who waits.
 static Waiter* nextOf(const Guesser& debtor) REQUIRES(mutex)
 {
     static auto seed = static_cast<std::int32_t>(clockMonotonicNs() % secondNs + 1);
+    const bool isOldestNext = RandInt(seed) % 3 == 0;
     Waiter* next = nullptr;
     std::uint64_t nextNs = 0;
     for (Waiter* const one : waiters) {
         if (one->turn || debtorOf(one->guesser) != debtor) continue;
         const std::uint64_t triedNs = timeOf(debts, one->guesser);
-        if (next && (triedNs > nextNs || (triedNs == nextNs && RandInt(seed) % 4 == 0))) continue;
+        if (next && (triedNs > nextNs || (triedNs == nextNs && isOldestNext))) continue;
         next = one;
         nextNs = triedNs;
     }

@@ -9,15 +9,19 @@
 #include "command/admsettings.h"
 #include "kernel/bytes.h"
 #include "kernel/crypt.h"
+#include "messages/session.h"
 #include "output/dump.h"
 #include "platform/crypto.h"
 #include "platform/mutex.h"
 #include "session/signon/smguess.h"
+#include "session/smstranger.h"
 
 static constexpr Date firstDate{100, 1, 1, 0, 0, 0}; // times are seconds from here
 static constexpr std::size_t timeSize = 4, sizeBesideName = 7;
+static constexpr std::size_t longestTold = 64; // of a name, which can be anything
 
-// Whoever shows a token that this server has made or taken guesses nothing: he waits behind nobody. Kept by checksums.
+// Whoever shows a token that this server has made or taken guesses nothing: he waits behind nobody, and nobody reads of
+// him when it is out of date. Kept by checksums.
 static pkMutex mutex{"used tokens"};
 static std::set<Sha256> seen GUARDED_BY(mutex);
 
@@ -77,8 +81,10 @@ bool secCheckToken(std::string_view token, std::string_view name, std::string_vi
     if (!turn) return false;
     const std::string expected = seal(name, date, password.empty() ? "-" : password, admGetServerName());
     if (password.empty() || expected.empty() ||
-        !equalSecrets(std::as_bytes(std::span(expected)), std::as_bytes(std::span(token))))
+        !equalSecrets(std::as_bytes(std::span(expected)), std::as_bytes(std::span(token)))) {
+        if (sess) smTell(SESS_REFU_TOKEN, static_cast<int>(sess->sessNum), name.substr(0, longestTold));
         return false;
+    }
     if (sess) smNoteRight(*sess, AdmParty::admin, tried, turn);
     noteSeen(token);
     return true;

@@ -14,5 +14,5 @@
                                        const std::string& server);
 
 // Whether this is a token of that name and password for this server; the date is the one that it was made with. Who
-// makes them of guessed passwords is slowed down.
+// makes them of guessed passwords is slowed down, and people read of it.
 [[nodiscard]] bool secCheckToken(std::string_view token, std::string_view name, std::string_view password, Date& date);
