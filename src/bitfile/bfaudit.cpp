@@ -137,15 +137,10 @@ BfRc CopyAudit::run(const BfContent& content, std::vector<BfAudited>& objects)
     return depth.readsGaps ? readGaps(copy) : bfOk;
 }
 
-// When a drive fails, another one gets the volume.
 BfRc bfAuditCopy(BfSession& session, const BfContent& copy, const BfAuditDepth& depth, std::vector<BfAudited>& objects)
 {
-    const auto run = [&] {
-        objects.clear();
-        return CopyAudit(session, depth).run(copy, objects);
-    };
-    const BfRc rc = run();
-    return rc == bfUnavailable ? run() : rc;
+    objects.clear();
+    return CopyAudit(session, depth).run(copy, objects);
 }
 
 // ---- Marks ---------------------------------------------------------------------------------------------------------

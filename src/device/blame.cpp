@@ -12,11 +12,12 @@ namespace
 {
 struct Suspicion : PvrFailure {
     bool isAgainstDrive = !isOfCartridge, isAgainstVolume = !volume.empty();
-    bool isProven = false; // the volume is bad, and other places of it need no proof of their own
+    bool isProven = false; // the volume is bad: nothing speaks against the drive, and other places need no second one
     bool wasAsked = false;
     std::uint64_t sinceNs = clockMonotonicNs();
 
     std::uint64_t ageNs() const { return clockMonotonicNs() - sinceNs; }
+    bool isDrives() const { return isAgainstDrive && !isProven; }
     bool isOf(const PvrFailure& now) const { return volume == now.volume && work == now.work; }
 };
 } // namespace
@@ -31,7 +32,8 @@ static bool isVolumes(const PvrFailure& now) REQUIRES(mutex)
     const bool needsOther = now.work != PvrWork::write && now.hasOtherDrive;
     return std::any_of(all.begin(), all.end(), [&](const Suspicion& one) {
         const bool isProof = one.device != now.device || (!one.isAgainstDrive && !needsOther);
-        return one.isAgainstVolume && one.isOf(now) && isProof && (one.isProven || one.block == now.block);
+        const bool isBad = (one.isProven && now.isOfCartridge) || (one.block == now.block && isProof);
+        return one.isAgainstVolume && one.isOf(now) && isBad;
     });
 }
 
@@ -41,7 +43,7 @@ static bool isDrives(const PvrFailure& now) REQUIRES(mutex)
     const std::size_t most = now.isOfDrive ? 1 : 2;                 // volumes that may be bad one after the other
     std::set<std::string> volumes;
     for (const Suspicion& one : all)
-        if (one.isAgainstDrive && one.device == now.device) volumes.insert(one.volume);
+        if (one.isDrives() && one.device == now.device) volumes.insert(one.volume);
     return volumes.size() > most;
 }
 
@@ -50,12 +52,13 @@ PvrBlame pvrBlame(const PvrFailure& now)
     const Locked lock(mutex);
     std::erase_if(all, [](const Suspicion& one) { return one.ageNs() > 10 * minuteNs; });
     const bool isBad = isVolumes(now);
-    std::erase_if(all, [&now](const Suspicion& one) { return one.device == now.device && one.isOf(now); });
+    std::erase_if(all, [&now](const Suspicion& one) {
+        return one.device == now.device && one.isOf(now) && one.block == now.block;
+    });
     all.push_back({now});
     if (isBad) {
-        for (Suspicion& one : all) // which says nothing of the drives
-            if (one.volume == now.volume)
-                one.isAgainstDrive = false, one.isProven = true, one.sinceNs = all.back().sinceNs;
+        for (Suspicion& one : all)
+            if (one.volume == now.volume) one.isProven = true, one.sinceNs = all.back().sinceNs;
         return PvrBlame::volume;
     }
     if (!isDrives(now)) return PvrBlame::nobody;
@@ -78,7 +81,7 @@ bool pvrIsDoubtful(const std::string& volume, bool once)
     const Locked lock(mutex);
     bool is = false;
     for (Suspicion& one : all)
-        if (one.volume == volume && one.isAgainstDrive && one.ageNs() < minuteNs)
+        if (one.volume == volume && one.isDrives() && one.ageNs() < minuteNs)
             is |= !std::exchange(one.wasAsked, true) || !once;
     return is;
 }

@@ -12,13 +12,13 @@ enum class PvrBlame { nobody, drive, volume };
 struct PvrFailure {
     std::string device{}, volume{}; // empty: nobody knows which one it is
     PvrWork work{};
-    bool isOfCartridge = false, isOfDrive = false; // as the drive itself says
+    bool isOfCartridge = false, isOfDrive = false; // as the drive itself says, or shows by what it reads there
     bool hasOtherDrive = false;                    // that is free, and reads the volume
     std::uint32_t block = 0;                       // that was to be read
 };
 // The volume, when it fails in a second drive, or again in one that works with others; but what cannot be read is tried
-// in a second drive, if one is free. The drive, when it reads nothing of three volumes in a row, or fails with two and
-// says so itself.
+// in a second drive, if one is free, unless other places of the volume are known to be bad. The drive, when it reads
+// nothing of three volumes in a row, or fails with two and says so itself.
 PvrBlame pvrBlame(const PvrFailure& failure);
 // Neither is suspected any more of what it can do. But that some blocks of a volume can be read says nothing of the
 // others.

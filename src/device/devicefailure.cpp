@@ -10,7 +10,7 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-template <std::size_t count> static bool isOneOf(const int (&codes)[count], int code)
+template <typename Code, std::size_t count> static bool isOneOf(const Code (&codes)[count], Code code)
 {
     return std::find(std::begin(codes), std::end(codes), code) != std::end(codes);
 }
@@ -24,8 +24,8 @@ bool pvrIsProtection(int code)
 // What is on the medium, or what kind it is, says the same in every drive.
 static bool isOfMedium(int code)
 {
-    static constexpr int codes[] = {compEndOfMedium, compEndOfData,         compMediumCorrupted, compWrongMedium,
-                                    compOutOfRange,  compTapemark,          compWrongLength,     compWormIsWritten,
+    static constexpr int codes[] = {compEndOfMedium, compMediumCorrupted,   compWrongMedium,
+                                    compOutOfRange,  compWrongLength,       compWormIsWritten,
                                     compNearEnd,     compDecryptionFailure, compOpticalFailure};
     return isOneOf(codes, code);
 }
@@ -38,11 +38,12 @@ static bool isOfRequest(int code)
 }
 
 // The way to the drive fails, somebody else has it, or it only wants to be cleaned.
-static bool isOfAccess(int code)
+static bool isOfAccess(int code, const DeviceError& error)
 {
+    static constexpr unsigned cable[] = {0x08, 0x47, 0x4B}; // additional codes: communication, parity, data phase
     static constexpr int codes[] = {compAdapterFailure, compReserved,     compBusy,
                                     compFenced,         compAlertPending, compCleaningRequired};
-    return isOneOf(codes, code);
+    return isOneOf(codes, code) || isOneOf(cable, error.asc());
 }
 
 static PvrWork workOf(std::string_view operation)
@@ -52,13 +53,14 @@ static PvrWork workOf(std::string_view operation)
 }
 
 static PvrBlame blame(const std::string& device, const std::string& volume, const char* operation,
-                      const DeviceError& error, std::uint32_t block)
+                      const DeviceError& error, std::uint32_t block, bool readsOthers)
 {
     static constexpr unsigned mediumError = 3, hardwareError = 4, mediumFault = 0x51, cartridgeFault = 0x52;
     const bool isOfCartridge =
-        error.key() == mediumError && (error.asc() == mediumFault || error.asc() == cartridgeFault);
+        readsOthers || (error.key() == mediumError && (error.asc() == mediumFault || error.asc() == cartridgeFault));
     const PvrWork work = workOf(operation);
     if (work != PvrWork::read) block = 0; // it was in the way to that
+    if (readsOthers) pvrHasWorked(device, volume, PvrWork::read);
     DriveView at;
     if (volume.empty()) (void)MmsFindDriveAt(device, at);
     return pvrBlame({device, volume.empty() ? at.volume : volume, work, isOfCartridge, error.key() == hardwareError,
@@ -104,13 +106,14 @@ bool pvrMayPass(const std::string& device, const std::string& volume, const char
 }
 
 PvrRc pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
-                       const DeviceError& error, std::uint32_t block)
+                       const DeviceError& error, std::uint32_t block, bool readsOthers)
 {
     if (error.systemError && tmIsUnwanted()) return pvrUnreachable; // nobody may have waited for its answer
     tellOperators(device, volume, operation, code, error);
     if (isOfMedium(code)) return pvrIoError;
     if (isOfRequest(code)) return pvrUnreachable;
-    const PvrBlame known = isOfAccess(code) ? PvrBlame::nobody : blame(device, volume, operation, error, block);
+    const PvrBlame known =
+        isOfAccess(code, error) ? PvrBlame::nobody : blame(device, volume, operation, error, block, readsOthers);
     if (known == PvrBlame::volume) return pvrIoError;
     MmsDriveHasFailed(device, known == PvrBlame::drive);
     return pvrUnreachable;

@@ -69,8 +69,13 @@ TEST(Blame, KnowsWhatHasFailed)
     EXPECT_EQ(read("reader2", true), PvrBlame::volume);
     EXPECT_EQ(read("reader1", true), PvrBlame::volume);
 
-    const auto readBlock = [](const char* drive, std::uint32_t block) {
-        return pvrBlame({.device = drive, .volume = "READ2", .work = PvrWork::read, .block = block});
+    const auto readBlock = [](const char* drive, std::uint32_t block, bool readsOthers = false) {
+        return pvrBlame({.device = drive,
+                         .volume = "READ2",
+                         .work = PvrWork::read,
+                         .isOfCartridge = readsOthers,
+                         .hasOtherDrive = true,
+                         .block = block});
     };
     EXPECT_EQ(readBlock("reader1", 7), PvrBlame::nobody);
     pvrHasWorked("reader2", "READ2", PvrWork::read, 7);
@@ -78,7 +83,10 @@ TEST(Blame, KnowsWhatHasFailed)
     pvrHasWorked("reader2", "READ2", PvrWork::read, 7);
     EXPECT_EQ(readBlock("reader1", 9), PvrBlame::nobody); // another place
     EXPECT_EQ(readBlock("reader2", 9), PvrBlame::volume);
-    EXPECT_EQ(readBlock("reader1", 10), PvrBlame::volume); // from now on each needs no proof of its own
+    EXPECT_EQ(readBlock("reader1", 10, true), PvrBlame::volume); // from now on each needs no other drive
+    EXPECT_EQ(readBlock("reader1", 11), PvrBlame::nobody);       // but the drive may have begun to fail
+    EXPECT_EQ(readBlock("reader1", 12), PvrBlame::nobody);
+    EXPECT_EQ(readBlock("reader2", 11), PvrBlame::volume); // not forgotten for the one after it
 
     const auto failAt = [](const char* drive, const char* volume, PvrWork work) {
         return pvrBlame({.device = drive, .volume = volume, .work = work, .isOfDrive = true});

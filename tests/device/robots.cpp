@@ -591,6 +591,18 @@ TEST_F(Robots, GoOnInTheOtherDrive)
     EXPECT_NE(run("QUERY CONTENT VOL001L5 DAMAGED=YES").rows.size(), 0u);
 }
 
+TEST_F(Robots, ReadInTheOtherDriveWhatOneDoesNotSee)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    run("DEFINE STGPOOL TAPEPOOL TAPES MAXSCRATCH=1");
+    run("MOVE DATA disk STGPOOL=TAPEPOOL WAIT=YES");
+    const std::string drive = library.barcodeIn("drive0").empty() ? "drive1" : "drive0";
+    for (int i = 0; i < 9; i++) library.spoil(drive + " 08 8/00/05");
+    run("MOVE DATA VOL001L5 STGPOOL=BACKUPPOOL WAIT=YES");
+    EXPECT_EQ(library.barcodeIn(drive), "");
+}
+
 TEST_F(NewAndOldRobots, GoOnWhileSomethingMayBeRead)
 {
     for (const std::string one : {"0", "1", "2", "3", "4"}) library.add("slot" + one, "VOL00" + one + "L4");

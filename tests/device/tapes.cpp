@@ -73,7 +73,8 @@ TEST_F(Tapes, AreLabelledBeforeTheyAreNeeded)
     takeOut("NEW");
     label("TAPE001");
     EXPECT_TRUE(server.says(MMS_MANUAL_LABEL_COMPLETED));
-    label("TAPE002"); // never by accident
+    library.spoil("drive0 08 8/00/05"); // the drive does not see it at once
+    label("TAPE002");                   // never by accident
     EXPECT_TRUE(server.says(MMS_LABEL_ALREADY_EXISTS));
     EXPECT_TRUE(server.says(MMS_LABEL_FAILED));
     label("TAPE003 OVERWRITE=YES");

@@ -91,6 +91,14 @@ bool MmsHasFreeDrive(const std::string& device)
     return mmsHasOtherDrive(*drive, leftOut);
 }
 
+bool MmsCanReadAgain(const std::string& device)
+{
+    if (MmsHasFreeDrive(device)) return true;
+    const DrivePointer drive = mmsFindDrive(device);
+    const Locked locked(mmsMutex);
+    return drive && !mmsHasOtherDrive(*drive);
+}
+
 // ---- Those that do not answer --------------------------------------------------------------------------------------
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;

@@ -19,7 +19,10 @@ PvrRc LoadedDisk::fail(const char* operation, int code)
         outMsgf(PVR_WRITE_PROTECT_ERROR, type().name, itsLabel.name);
         return pvrIoError;
     }
-    const PvrRc rc = pvrReportFailure(device, itsLabel.name, operation, code, drive->error(), reads);
+    const DeviceError error = drive->error();
+    std::vector<std::byte> first(opticalLabelSize);
+    const bool readsOthers = reads && !error.systemError && !drive->read(0, first);
+    const PvrRc rc = pvrReportFailure(device, itsLabel.name, operation, code, error, reads, readsOthers);
     if (code == compOpticalFailure) { // it has no good sectors left that could stand for bad ones
         outMsgf(PVR_OPTICALVOL_IS_READO, type().name, itsLabel.name);
         outMsgf(PVR_MOVE_DATA_OFF_VOL, itsLabel.name);

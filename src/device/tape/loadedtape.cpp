@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "db/tmwaits.h"
 #include "device/blame.h"
 #include "device/devicefailure.h"
 #include "device/pvralerts.h"
@@ -21,7 +22,20 @@ ByDevice<LoadedTape>& LoadedTape::all()
 
 PvrRc LoadedTape::report(const char* operation, int code)
 {
-    return pvrReportFailure(device, itsLabels.name(), operation, code, drive->error(), reads);
+    const DeviceError error = drive->error();
+    return pvrReportFailure(device, itsLabels.name(), operation, code, error, reads, readsFirst());
+}
+
+// Whether a drive that fails elsewhere reads the first block of the data.
+bool LoadedTape::readsFirst()
+{
+    const std::uint32_t first = itsLabels.blocks;
+    std::vector<std::byte> data(pvrBlockSize);
+    std::size_t size = 0;
+    if (!reads || reads == first || drive->error().systemError || tmIsUnwanted()) return false;
+    const bool isRead = !moveTo(first) && !drive->read(data, size);
+    place.reset();
+    return isRead;
 }
 
 // Where the tape stands after a failure nobody knows.
@@ -109,6 +123,7 @@ PvrRc LoadedTape::readLabels()
         if (!answer) answer = drive->setMode(format = 0, 0);
         if (!answer) answer = drive->medium(itsMedium);
         if (!answer) answer = tapeReadLabels(*drive, itsLabels);
+        if (answer == compEndOfData) answer = tapeReadLabels(*drive, itsLabels); // what seems empty is written over
         if (answer != compDecryptionFailure || !endEncryption()) return answer;
         itsLostKey = true; // somebody has left it in the drive
         return int{compUnitAttention};
@@ -173,7 +188,9 @@ int LoadedTape::moveTo(std::uint32_t block)
     return place ? compOk : compDriverFailure;
 }
 
-PvrRc LoadedTape::read(std::uint32_t block, std::span<std::byte> data, std::size_t& size)
+static bool isEndOf(int code) { return code == compTapemark || code == compEndOfData; }
+
+PvrRc LoadedTape::read(std::uint32_t block, std::span<std::byte> data, std::size_t& size, bool mayEnd)
 {
     bool isEnd = false;
     const PvrRc rc = performRead(itsLabels.name(), block, [&]() REQUIRES(mutex) {
@@ -182,7 +199,7 @@ PvrRc LoadedTape::read(std::uint32_t block, std::span<std::byte> data, std::size
         readsSinceNs = clockMonotonicNs();
         place.reset();
         const int code = drive->read(data, size);
-        isEnd = code == compTapemark || code == compEndOfData;
+        isEnd = mayEnd && isEndOf(code);
         return isEnd ? compOk : code;
     });
     if (std::uint32_t now = 0; isEnd && !drive->position(now)) place = now;
@@ -197,11 +214,12 @@ int LoadedTape::checkBefore(std::uint32_t block, std::uint32_t volume)
     std::vector<std::byte> before(pvrBlockSize);
     std::size_t size = 0;
     PvrBlock header;
-    if (const int code = moveTo(block - 1)) return code;
+    int code = moveTo(block - 1);
     place.reset();
-    if (const int code = drive->read(before, size)) return code;
-    if (size < pvrBlockHeader || !pvrReadBlock(before.data(), header) || header.number != block - 1 - firstNumber() ||
-        (header.volume && header.volume != volume)) {
+    if (!code) code = drive->read(before, size);
+    if (code && !isEndOf(code)) return code;
+    if (code || size < pvrBlockHeader || !pvrReadBlock(before.data(), header) ||
+        header.number != block - 1 - firstNumber() || (header.volume && header.volume != volume)) {
         outDiagf(HERE, "In front of block %u volume %s does not hold what was written there last.", block,
                  itsLabels.name().c_str());
         return compMediumCorrupted;

@@ -32,8 +32,9 @@ public:
     std::uint64_t capacity(std::uint32_t format) REQUIRES(mutex); // bytes, as far as the drive or its type can tell
 
     // Blocks go by the drive's numbers. All after a message when they fail; pvrUnreachable: it was not the tape's
-    // fault.
-    [[nodiscard]] PvrRc read(std::uint32_t block, std::span<std::byte> data, std::size_t& size) REQUIRES(mutex);
+    // fault. pvrEndOfVolume: nothing is there, and that may be.
+    [[nodiscard]] PvrRc read(std::uint32_t block, std::span<std::byte> data, std::size_t& size, bool mayEnd)
+        REQUIRES(mutex);
     // pvrEndOfVolume: nothing of it is there. The volume's id stands in all of its blocks. isNearEnd: little more fits.
     [[nodiscard]] PvrRc write(std::uint32_t block, std::span<const std::byte> data, std::uint32_t volume,
                               bool& isNearEnd) REQUIRES(mutex);
@@ -75,6 +76,7 @@ private:
     void endGuard() REQUIRES(mutex);
     PvrRc fail(const char* operation, int code) REQUIRES(mutex) override;
     PvrRc report(const char* operation, int code) REQUIRES(mutex);
+    bool readsFirst() REQUIRES(mutex);
     void writeTrailer() REQUIRES(mutex);
     void tellAlerts() REQUIRES(mutex);
 

@@ -8,7 +8,6 @@
 
 #include "db/db.h"
 #include "db/icvolhist.h"
-#include "device/blame.h"
 #include "device/labelledmedia.h"
 #include "device/mms/mms.h"
 #include "device/scsi/tapeformats.h"
@@ -57,7 +56,7 @@ static PvrHolds whatIsOn(LoadedTape& tape) REQUIRES(tape.mutex)
     std::vector<std::byte> first(pvrBlockSize);
     std::size_t size = 0;
     PvrBlock header;
-    const PvrRc rc = tape.read(tape.labels().blocks, first, size);
+    const PvrRc rc = tape.read(tape.labels().blocks, first, size, true);
     if (rc == pvrEndOfVolume) return PvrHolds::nothing;
     if (rc == pvrFailed) return PvrHolds::encryptedData;
     const bool isBlock = !rc && size >= pvrBlockHeader && pvrReadBlock(first.data(), header);
@@ -117,7 +116,7 @@ private:
     PvrRc findKey() REQUIRES(tape->mutex);
     std::uint32_t chooseFormat() const REQUIRES(tape->mutex);
     PvrRc endVolume();
-    PvrRc load(std::span<std::byte> block, PvrBlock& header);
+    PvrRc load(std::span<std::byte> block, PvrBlock& header, bool mayEnd);
 
     const DevClass devClass;
     PvrRequest request;
@@ -235,12 +234,6 @@ PvrRc TapeVolume::prepare()
         tape->useFormat(plainFormatOf(tape->type(), request.attributes));
         tape->guard();
     }
-    if (request.mode == PvrMode::read && pvrIsDoubtful(request.name)) { // does the drive read more than labels?
-        std::vector<std::byte> first(pvrBlockSize);
-        std::size_t size = 0;
-        tape->useKey(key);
-        (void)tape->read(home, first, size);
-    }
     if (request.mode != PvrMode::writeEmpty) return pvrOk;
     itsCapacity =
         devClass.hasOwnCapacity ? devClass.capacity : tape->capacity(chooseFormat()) * devClass.scalePercent / 100;
@@ -327,36 +320,37 @@ PvrRc TapeVolume::write(std::span<std::byte> block)
     return rc == pvrEndOfVolume ? endVolume() : rc;
 }
 
-PvrRc TapeVolume::load(std::span<std::byte> block, PvrBlock& header)
+PvrRc TapeVolume::load(std::span<std::byte> block, PvrBlock& header, bool mayEnd)
 {
-    std::size_t size = 0;
-    {
+    for (int tries = 0; tries < 2; tries++) { // the drive may have missed the place
+        std::size_t size = 0;
         const Locked lock(tape->mutex);
         if (const PvrRc rc = take()) return rc;
-        if (const PvrRc rc = tape->read(next, block, size)) return rc;
+        if (const PvrRc rc = tape->read(next, block, size, mayEnd)) return rc;
+        const bool isRight = size >= pvrBlockHeader && pvrReadBlock(block.data(), header) &&
+                             header.number == next - firstNumber && header.bytes <= size - pvrBlockHeader &&
+                             (!header.volume || !request.id || header.volume == request.id);
+        if (!isRight) continue;
+        next++;
+        return pvrOk;
     }
-    if (size < pvrBlockHeader || !pvrReadBlock(block.data(), header) || header.number != next - firstNumber ||
-        header.bytes > size - pvrBlockHeader || (header.volume && request.id && header.volume != request.id)) {
-        outDiagf(HERE, "Block %u of volume %s does not hold what was written there.", next, request.name.c_str());
-        return pvrWrongBlock;
-    }
-    next++;
-    return pvrOk;
+    outDiagf(HERE, "Block %u of volume %s does not hold what was written there.", next, request.name.c_str());
+    return pvrWrongBlock;
 }
 
 PvrRc TapeVolume::read(std::span<std::byte> block)
 {
     PvrBlock header;
-    const PvrRc rc = load(block, header);
-    if (!rc && header.bytes == block.size() - pvrBlockHeader) return pvrOk;
-    if (!rc || rc == pvrEndOfVolume) outDiagf(HERE, "Volume %s lacks a part of block %u.", request.name.c_str(), next);
-    return !rc || rc == pvrEndOfVolume ? pvrWrongBlock : rc;
+    if (const PvrRc rc = load(block, header, false)) return rc;
+    if (header.bytes == block.size() - pvrBlockHeader) return pvrOk;
+    outDiagf(HERE, "Volume %s lacks a part of block %u.", request.name.c_str(), next);
+    return pvrWrongBlock;
 }
 
 PvrRc TapeVolume::readNext(std::span<std::byte> block, std::size_t& size)
 {
     PvrBlock header;
-    if (const PvrRc rc = load(block, header)) return rc;
+    if (const PvrRc rc = load(block, header, true)) return rc;
     request.id = header.volume;
     size = pvrBlockHeader + header.bytes;
     return pvrOk;

@@ -2,6 +2,7 @@
 // behind what they read. While somebody uses a block, the next ones of its segment are being read.
 #include <deque>
 
+#include "device/mms/mms.h"
 #include "messages/storage.h"
 #include "output/tellonce.h"
 #include "platform/clock.h"
@@ -38,12 +39,16 @@ private:
     SsRc openVolume(std::uint32_t id);
     void close();
     void readAhead();
+    SsRc readAgain(std::span<const std::byte>& data);
 
     tmTxnDesc* const txn;
     std::unique_ptr<PvrVolume> volume;
     std::uint32_t volumeId = 0;
     bool isAlone = false; // nobody else can use the volume meanwhile
     std::optional<AsUsed> use;
+    SsSegment place{};        // the open one
+    std::uint64_t passed = 0; // frames of it that the caller has, or does not want
+    bool mayReadAgain = false;
     std::uint64_t left = 0; // bytes of frames that are not being read yet
 
     std::deque<Block> ahead;  // in their order
@@ -160,6 +165,9 @@ SsRc AsInput::open(const SsSegment& segment)
     if (const SsRc rc = ssFetch(txn, sequentialSegments, row, ssSegmentMoved)) return rc;
     if (row.size != segment.size) return ssSegmentMoved;
     if (const SsRc rc = openVolume(segment.volume)) return rc;
+    place = segment;
+    passed = 0;
+    mayReadAgain = true;
     left = row.size;
     return asMapRc(volume->seek(row.position));
 }
@@ -168,6 +176,7 @@ SsRc AsInput::skipFrames(std::uint64_t count, std::uint32_t size)
 {
     if (count * size > left) return ssDamaged;
     left -= count * size;
+    passed += count;
     return asMapRc(volume->skip(count));
 }
 
@@ -196,6 +205,18 @@ void AsInput::readAhead()
     if (!isQuick) wanted = std::min(wanted * 2, blocksAtOnce);
 }
 
+// When a drive fails, another one gets the volume. Nobody waits for that one: there can be a copy elsewhere.
+SsRc AsInput::readAgain(std::span<const std::byte>& data)
+{
+    const SsSegment from = place;
+    const std::uint64_t count = passed;
+    close();
+    if (const SsRc rc = open(from)) return rc;
+    if (const SsRc rc = skipFrames(count, pvrBlockSize - pvrBlockHeader)) return rc;
+    mayReadAgain = false;
+    return read(data);
+}
+
 SsRc AsInput::read(std::span<const std::byte>& data)
 {
     data = {};
@@ -204,10 +225,14 @@ SsRc AsInput::read(std::span<const std::byte>& data)
     if (const std::uint64_t transfer = ahead.front().transfer) ahead.front().rc = transfers.await(transfer);
     current = std::move(ahead.front());
     ahead.pop_front();
+    if (current.rc == pvrUnreachable && mayReadAgain && volume->drive && *volume->drive &&
+        MmsCanReadAgain(volume->drive->device()))
+        return readAgain(data);
     if (current.rc) {
         if (current.rc != pvrUnreachable) asNoteReadError(volumeId);
         return asMapRc(static_cast<PvrRc>(current.rc));
     }
+    passed++;
     sum = current.sum;
     data = current.data();
     return ssOk;
