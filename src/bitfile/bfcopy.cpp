@@ -642,6 +642,7 @@ BfRc BfMover::State::leaveUnread(const Made& one, const BfCopy& old, const Aggre
         return bfOk;
     }
     BfCopy rest = old;
+    rest.stored.writtenAs = old.stored.writtenAs.value_or(old.id);
     if (smAssignId(IdKind::object, rest.id)) return bfInternal;
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, rest.id, LockMode::exclusive, false)) return rc;
     bitfile = rest.id;

@@ -21,7 +21,7 @@ const Table<DiskBitfile> diskBitfiles{"DF.Bitfiles",
                                       {thisServer, &DiskBitfile::id, &DiskBitfile::pool, &DiskBitfile::node,
                                        &DiskBitfile::group, &DiskBitfile::kind, &DiskBitfile::format,
                                        &DiskBitfile::size, &DiskBitfile::storedSize, &DiskBitfile::segments,
-                                       &DiskBitfile::lastRetrieve, &DiskBitfile::deleted},
+                                       &DiskBitfile::lastRetrieve, &DiskBitfile::deleted, &DiskBitfile::writtenAs},
                                       1};
 
 const Table<DiskCluster> diskClusters{"DF.Clusters",
@@ -76,7 +76,8 @@ const Table<SequentialBitfile> sequentialBitfiles{
     "AF.Bitfiles",
     3,
     {thisServer, &SequentialBitfile::id, &SequentialBitfile::pool, &SequentialBitfile::node, &SequentialBitfile::group,
-     &SequentialBitfile::format, &SequentialBitfile::size, &SequentialBitfile::segments, &SequentialBitfile::created},
+     &SequentialBitfile::format, &SequentialBitfile::size, &SequentialBitfile::segments, &SequentialBitfile::created,
+     &SequentialBitfile::writtenAs},
     1};
 
 const Table<SequentialCluster> sequentialClusters{"AF.Clusters",

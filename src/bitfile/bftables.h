@@ -69,7 +69,8 @@ struct DiskBitfile {
     std::uint64_t size = 0, storedSize = 0; // of the data, and of what it takes
     std::uint32_t segments = 0;
     Date lastRetrieve{};
-    std::optional<std::uint32_t> deleted{}; // 1: waits for its shredding
+    std::optional<std::uint32_t> deleted{};   // 1: waits for its shredding
+    std::optional<std::uint64_t> writtenAs{}; // see SsStored
 };
 extern const Table<DiskBitfile> diskBitfiles;
 
@@ -114,6 +115,7 @@ struct SequentialBitfile {
     std::uint64_t size = 0;   // of the data
     std::uint32_t segments = 0;
     Date created{};
+    std::optional<std::uint64_t> writtenAs{}; // see SsStored
 };
 extern const Table<SequentialBitfile> sequentialBitfiles;
 

@@ -545,9 +545,11 @@ static bool isOwn(const PvrMount& one, const std::string& library, DeviceType ty
 void pvrNoteWaiting(const std::string& library, DeviceType type, bool waits)
 {
     const Locked lock(mutex);
+    std::vector<PvrMount*> own;
     for (auto& [id, points] : mountPoints)
         for (PvrMount& one : points.inUse)
-            if (isOwn(one, library, type)) one.isWaiting = waits && one.volume.empty();
+            if (isOwn(one, library, type)) own.push_back(&one);
+    for (PvrMount* const one : own) one->isWaiting = waits && own.size() == 1 && one->volume.empty();
     changed.broadcast();
 }
 

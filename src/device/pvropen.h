@@ -14,7 +14,8 @@
 // one that it needs next would come free only when it ends.
 bool pvrWaitsForItself(const std::string& library, DeviceType type, std::size_t failing = 0);
 
-// The calling session or process waits for a better drive than the free one, or does so no longer.
+// The calling session or process waits for a better drive than the free one, or does so no longer. Others can have its
+// mount point meanwhile; but who has further ones keeps them all, lest two wait for each other's drives.
 void pvrNoteWaiting(const std::string& library, DeviceType type, bool waits);
 
 // The calling session wants what it writes to to stay in its drive until it ends.

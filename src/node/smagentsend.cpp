@@ -28,7 +28,7 @@ static bool order(SESSDESC& sess, const AgentSend& how, const BfPlace& place, co
         if (SmSendVerb(sess, verb) != 0) return false;
     }
     VerbBuilder verb = agentMediaVerb(AgentMedia::sendData);
-    verb.set(vb::LFStoreMgr::bfId, place.bitfile)
+    verb.set(vb::LFStoreMgr::bfId, place.stored.writtenAs.value_or(place.bitfile))
         .set(vb::LFStoreMgr::bfCount, how.headerSize)
         .set(vb::LFStoreMgr::lockMode, how.sendsHeader);
     agentPutSegments(verb, segments);

@@ -407,8 +407,8 @@ private:
 };
 
 SsReader::SsReader(tmTxnDesc* txn, const SsGroup& group, SsStored stored)
-    : txn(txn), group(group), stored(std::move(stored)), frameSize(ssGetFrameSize(this->stored.format)),
-      whole(ssStoredToDataSize(this->stored))
+    : txn(txn), group{group.server, stored.writtenAs.value_or(group.id)}, stored(std::move(stored)),
+      frameSize(ssGetFrameSize(this->stored.format)), whole(ssStoredToDataSize(this->stored))
 {
 }
 SsReader::SsReader(MakeInput makeInput, const SsGroup& group, SsStored stored)

@@ -15,6 +15,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -30,7 +31,8 @@ struct SsSegment { // a part of an object that lies on one volume
 struct SsStored {
     SsFormat format = SsFormat::blocks256K;
     std::vector<SsSegment> segments{};
-    std::uint64_t bytes = 0; // of data
+    std::uint64_t bytes = 0;                  // of data
+    std::optional<std::uint64_t> writtenAs{}; // the group that its frames name, when the object has another id by now
 };
 
 struct SsCopied { // the same object in another pool

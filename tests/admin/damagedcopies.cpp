@@ -28,6 +28,7 @@ struct DamagedCopies : testing::TestWithParam<Case> {
     TestServer server;
     std::optional<AdminClient> joe;
     std::vector<std::uint64_t> files{};
+    std::function<void()> mend{}; // what was spoilt last
 
     DamagedCopies()
     {
@@ -62,7 +63,7 @@ struct DamagedCopies : testing::TestWithParam<Case> {
         return names;
     }
     // Some bytes of the first or the last one, behind so many tenths of it.
-    void spoil(const std::vector<std::string>& volumes, int file, std::uint64_t tenths) const
+    void spoil(const std::vector<std::string>& volumes, int file, std::uint64_t tenths)
     {
         const std::string& volume = file ? volumes.back() : volumes.front();
         std::ifstream in(volume, std::ios::binary);
@@ -73,11 +74,17 @@ struct DamagedCopies : testing::TestWithParam<Case> {
             bytes[i] = static_cast<char>(byteAt(files[static_cast<std::size_t>(file)], place + i));
         const std::size_t at = file ? all.rfind(bytes) : all.find(bytes, place); // others have the same
         ASSERT_NE(at, all.npos);
-        std::fstream out(volume, std::ios::in | std::ios::out | std::ios::binary);
-        ASSERT_TRUE(out.seekp(static_cast<std::streamoff>(at)).write(std::string(64, '?').data(), 64).flush().good());
+        const auto put = [volume, at](const std::string& what) {
+            std::fstream out(volume, std::ios::in | std::ios::out | std::ios::binary);
+            const auto size = static_cast<std::streamsize>(what.size());
+            ASSERT_TRUE(out.seekp(static_cast<std::streamoff>(at)).write(what.data(), size).flush().good());
+        };
+        put(std::string(64, '?'));
+        mend = [=] { put(bytes); };
     }
     // A command and its process; P, C and T are the volumes of each pool. "spoil P 0": a file is damaged there, with
-    // "spoil P 0 8" far behind. "away", "offsite" and "back": so are the volumes, or with "away C last" one of them.
+    // "spoil P 0 8" far behind; "mend": that has passed. "away", "offsite" and "back": so are the volumes, or with
+    // "away C last" one of them.
     void step(const std::string& text)
     {
         static const std::map<std::string, std::string> pools{{"P", "BACKUPPOOL"}, {"C", "COPIES"}, {"T", "TAPES"}};
@@ -94,6 +101,8 @@ struct DamagedCopies : testing::TestWithParam<Case> {
             std::uint64_t tenths;
             if (!(words >> tenths)) tenths = file ? 9 : 1;
             spoil(volumesOf(pools.at(pool)), file, tenths);
+        } else if (word == "mend") {
+            mend();
         } else if (accesses.count(word)) {
             const std::vector<std::string> volumes = volumesOf(pools.at(pool));
             for (const std::string& volume : volumes) {
@@ -149,6 +158,8 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"TheSameFileAtOtherPlaces", {backUp, "spoil P 0", "spoil C 0 8", auditC, auditP, restore, move}},
         Case{"TheOtherPlaceIsAway", {backUp, "spoil P 0", "spoil C 0 8", auditC, auditP, "away C", move, "back C"}},
         Case{"TheCopyIsWhole", {backUp, "spoil P 0", auditP, move, "away P", "away C"}, {0}},
+        Case{"TheDamagePasses", {backUp, "spoil P 0", move, "mend", "away C"}},
+        Case{"TheDamagePassesLate", {backUp, "spoil P 0", move, "mend", auditP, move, "away P", "away C"}},
         Case{"TheCopyIsAway", {backUp, "spoil P 0", "away C", auditP, move, "away P"}, {0}},
         Case{"TheCopyComesBack", {backUp, "spoil P 0", "offsite C", auditP, move, "back C", restore, "away C"}},
         Case{"TheOriginalIsDestroyed",

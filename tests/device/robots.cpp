@@ -6,6 +6,7 @@
 
 #include "device/mms/mms.h"
 #include "device/pvr.h"
+#include "device/pvropen.h"
 #include "device/scsi/tapedrive.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
@@ -323,6 +324,20 @@ TEST_F(Robots, LetNobodyWaitForADriveThatOnlyHeHas)
     EXPECT_EQ(run("SELECT ONLINE FROM DRIVES ORDER BY ONLINE").rows, (Rows{{"NO"}, {"YES"}}));
 }
 
+TEST_F(Robots, EndAMountThatAllDrivesRefuse)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    copyAll();
+    run("DISMOUNT VOLUME VOL001L5");
+    for (int i = 0; i < 80; i++) library.spoil("drive" + std::to_string(i % 2) + " 08 reserved");
+    server.forget();
+    run("AUDIT VOLUME VOL001L5");
+    EXPECT_TRUE(untilTrue([this] { return joe->run("QUERY PROCESS").rc != RC_OK; }));
+    EXPECT_GE(server.count(MOUNT_NOTCOMPLETE_DRIVE), 3u);
+    EXPECT_LE(server.count(MOUNT_NOTCOMPLETE_DRIVE), 6u);
+}
+
 TEST_F(Robots, BlameNoVolumeForItsDrive)
 {
     library.add("slot0", "VOL001L5");
@@ -549,6 +564,18 @@ TEST_F(Robots, GoOnWithTheVolumeInTheDriveWhereThatIsAskedFor)
     for (std::thread& waiter : waiters) waiter.join();
     options.searchMountPointQueue = false;
     EXPECT_EQ(served, (std::vector<std::string>{"VOL001L5", "VOL002L5"}));
+}
+
+TEST_F(Robots, LendTheDriveThatSomebodyPassesOverUnlessHeHasAnother)
+{
+    const DevClassPointer tapes = pvrFindDevClass("TAPES");
+    for (const std::size_t count : {1u, 2u}) {
+        std::vector<PvrMountPoint> his, others;
+        ASSERT_EQ(PvrMountPoint::acquireAll(std::vector(count, tapes), PvrRank::process, false, his), pvrOk);
+        pvrNoteWaiting("ROBOT", DeviceType::lto, true);
+        EXPECT_EQ(PvrMountPoint::acquireAll({tapes, tapes}, PvrRank::process, false, others),
+                  count == 1 ? pvrOk : pvrNoMountPoint);
+    }
 }
 
 TEST_F(Robots, GoOnInTheOtherDrive)

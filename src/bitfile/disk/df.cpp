@@ -18,7 +18,8 @@ DiskBitfile dfRowOf(const BfCopy& copy)
             copy.takes(),
             static_cast<std::uint32_t>(copy.stored.segments.size()),
             LocalDate(),
-            0};
+            0,
+            copy.stored.writtenAs};
 }
 
 static BfRc dfAdd(tmTxnDesc* txn, const BfCopy& copy)
@@ -37,7 +38,7 @@ static std::optional<BfCopy> copyOf(const DiskBitfile& row)
     if (row.deleted.value_or(0)) return {};
     return BfCopy{row.id,
                   {Strategy::disk, row.pool, row.node, row.group},
-                  {static_cast<SsFormat>(row.format), {}, row.size},
+                  {static_cast<SsFormat>(row.format), {}, row.size, row.writtenAs},
                   row.kind == DiskCopy::cached};
 }
 

@@ -30,7 +30,8 @@ static BfRc afAdd(tmTxnDesc* txn, const BfCopy& copy)
     const BfCluster& in = copy.cluster;
     const auto count = static_cast<std::uint32_t>(copy.stored.segments.size());
     const auto format = static_cast<std::uint32_t>(copy.stored.format);
-    const SequentialBitfile row{copy.id, in.pool, in.node, in.group, format, copy.stored.bytes, count, LocalDate()};
+    const SequentialBitfile row{
+        copy.id, in.pool, in.node, in.group, format, copy.stored.bytes, count, LocalDate(), copy.stored.writtenAs};
     if (const BfRc rc = places.add(txn, copy)) return rc;
     for (std::uint32_t number = 0; count > 1 && number < count; number++)
         if (const BfRc rc = bfInsert(txn, partialContents, partialContent(copy, number))) return rc;
@@ -43,7 +44,7 @@ static std::optional<BfCopy> copyOf(const SequentialBitfile& row)
 {
     return BfCopy{row.id,
                   {Strategy::sequential, row.pool, row.node, row.group},
-                  {static_cast<SsFormat>(row.format), {}, row.size}};
+                  {static_cast<SsFormat>(row.format), {}, row.size, row.writtenAs}};
 }
 
 static BfRc afFind(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)

@@ -223,7 +223,11 @@ static bool canGoOn(Mounting& one)
     if (clockMonotonicNs() > one.mount.driveUntilNs) return false;
     if (mmsWaitsForItself(drive.library, one.mount.devClass->type)) return false;
     const Locked locked(mmsMutex);
-    return mmsHasOtherDrive(drive);
+    std::set<std::string> failed; // just now, and nobody shows that they work
+    if (const MmsLibrarySlot* const library = mmsFindSlot(drive.library))
+        for (const auto& [name, slot] : library->drives)
+            if (!slot.isInUse && slot.suspectUntilNs > clockMonotonicNs()) failed.insert(name);
+    return mmsHasOtherDrive(drive, failed);
 }
 
 // When a drive fails before the volume is known to be the right one, the next drive gets it, or another scratch one.

@@ -2,6 +2,8 @@
 // stream, in which the beginning of a table stands before its rows, and the ends of all tables behind them.
 #include "start/extract/tbextract.h"
 
+#include <algorithm>
+
 #include "command/admsettings.h"
 #include "db/buf.h"
 #include "db/dldump.h"
@@ -127,7 +129,7 @@ bool Stream::beginTable(std::string_view name, Table& table)
     VerbBuilder verb(VB_BeginTable);
     verb.set(vb::BeginTable::version, 1)
         .set(vb::BeginTable::table, name)
-        .set(vb::BeginTable::columns, number(counts.columns + table.rule->added))
+        .set(vb::BeginTable::columns, number(std::min(counts.columns, table.rule->most) + table.rule->added))
         .set(vb::BeginTable::keyColumns, number(counts.keyColumns))
         .set(vb::BeginTable::partColumns, number(counts.partitionColumns));
     table.hasBegun = true;

@@ -2,6 +2,8 @@
 // writing names, and long names in full, since the tables that have these are not extracted.
 #include "start/extract/tbxirow.h"
 
+#include <algorithm>
+
 #include "inventory/imlongname.h"
 #include "kernel/bytes.h"
 #include "messages/output.h"
@@ -86,7 +88,8 @@ std::optional<TbBytes> TbxiRow::encode(const TbxiTable& table, const TbNode& lea
     size = 0;
     bool isWhole = tbDecodeCols(stored, columns, texts) >= 0;
     if (isWhole && table.rule->isWanted && !table.rule->isWanted(columns)) return TbBytes();
-    if (isWhole && table.rule->columns.empty()) isWhole = put(columns);
+    if (isWhole && table.rule->columns.empty())
+        isWhole = put(std::span(columns).first(std::min(columns.size(), std::size_t(table.rule->most))));
     for (const int column : table.rule->columns)
         isWhole = isWhole && put({&columns[static_cast<std::size_t>(column)], 1});
     if (isWhole && table.rule->add) isWhole = (this->*table.rule->add)();

@@ -12,6 +12,7 @@ class TbxiRow;
 struct TbxiRule {
     bool isExtracted = true;
     std::vector<int> columns{};                // only these; none: all
+    int most = 64;                             // of all, since newer servers don't have the others
     int added = 0;                             // columns that follow them
     bool (TbxiRow::*add)() = nullptr;          // false after a message: the row cannot be extracted
     bool (*isWanted)(tbColumns row) = nullptr; // null: all are
