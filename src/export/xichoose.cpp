@@ -292,6 +292,7 @@ XiRc Choice::takeGroups(tmTxnDesc* txn, const BackupObject& row)
     std::deque<std::uint64_t> pending{row.id};
     for (; !pending.empty(); pending.pop_front()) {
         BackupObject one;
+        if (replaced && replaced->bases.contains(pending.front())) continue;
         if (!grouped.insert(pending.front()).second) continue;
         const ImRc found = ImGetBackupRow(txn, pending.front(), one);
         const bool isNeeded = imGetGroupMap(one) & imDeltaLeader; // whatever its own retention says

@@ -45,9 +45,10 @@ private:
     bool isAtEnd = false;
 };
 
-struct XiReplaced {                           // what goes in place of versions that have gone before their turn
-    Date since{};                             // when the export began: it was stored after that
-    std::unordered_set<std::uint64_t> sent{}; // it has gone over already
+struct XiReplaced {                            // what goes in place of versions that have gone before their turn
+    Date since{};                              // when the export began: it was stored after that
+    std::unordered_set<std::uint64_t> sent{};  // it has gone over already
+    std::unordered_set<std::uint64_t> bases{}; // these, too, and the other server knows them as such
 };
 // From the filespaces of the run, as its parameters say; later only what takes the place of versions that have gone.
 [[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced = nullptr);

@@ -382,6 +382,7 @@ XiRc FileExport::describeGroups(const BackupObject& row, XiBackupRecord& record)
         XiGroupDesc group{role.type, role.leader};
         if (role.type == ImGroup::peer && role.leader == row.id)
             if (countMembers(*txn, row, group.members)) return xiInternal;
+        if (role.type == ImGroup::delta && role.leader == row.id) replaced.bases.insert(row.id);
         groups.push_back(group);
     }
     record.groups = xiPutGroups(groups);
@@ -397,8 +398,7 @@ XiRc FileExport::exportRow(const BackupObject& row)
     if (isOnFilerTapes(row)) return skipOnFilerTapes(row);
     if (!describe(row, record)) return skip(bfDamaged);
     record.type = xiObjTypeToStream(row.type);
-    const bool isOnlyNeeded = imHasExpired(row) && imGetGroupMap(row) & imDeltaLeader; // it has its date no more
-    if (row.state == ImState::inactive && !isOnlyNeeded) record.deactivated = row.deactivated.value_or(foreverDate);
+    if (row.state == ImState::inactive) record.deactivated = row.deactivated.value_or(foreverDate);
     if (run.output && !run.output->takesData && record.size) record.hasClientHeader = stored.attribute.value_or(0);
     if (const XiRc rc = describeGroups(row, record)) return rc;
     if (xiOnlyDeactivates(parms, row)) {
@@ -430,7 +430,8 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
 }
 
 // A version that has been replaced since it was chosen goes as the active one that it was: else its file would be gone
-// there, until the next export brings the newer one.
+// there, until the next export brings the newer one. So does a base that only its differences still need: it has its
+// date no more, and gets one there from the newer version.
 ImRc FileExport::keepActive(BackupObject& row)
 {
     BackupObject newer = row;
@@ -461,7 +462,7 @@ XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std:
     if (row.inserted >= replaced.since) replaced.sent.insert(row.id);
     ImRc rc = imOk;
     if constexpr (std::is_same_v<Row, BackupObject>)
-        if (file.wasActive) rc = keepActive(row);
+        if (file.wasActive || (imHasExpired(row) && imGetGroupMap(row) & imDeltaLeader)) rc = keepActive(row);
     if (!rc) rc = imFetchInfo(*txn, row);
     if constexpr (std::is_same_v<Row, SpaceManagedObject>)
         shown = {row.name};

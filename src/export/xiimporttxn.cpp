@@ -182,7 +182,7 @@ XiRc XiFileImport::end(XiRc result)
         giveUp(result); // the other server has not ended it
     else
         result = commit();
-    groups.end();
+    groups.end(!result && !parms.isIncomplete);
     ImRc rc = imOk;
     for (const std::uint64_t id : withoutActive)
         if (!result && !parms.isIncomplete && !rc) rc = imLimitGone(id); // else an active one can have been left out
@@ -198,6 +198,7 @@ XiRc XiFileImport::makeRoom(const XiNewFile& file)
     const bool isFull = files >= static_cast<std::uint32_t>(options.txnGroupMax) || bytes + file.size > limit;
     if (txn && files && isFull && !import.isInTxn)
         if (const XiRc rc = commit()) return rc;
+    groups.awaitDeletion(place.nodeId, place.fs, [this] { return parms.whyStop() || smIsSessionOver(); });
     turn.await({place.nodeId, place.fs}, parms);
     return txn ? xiOk : begin();
 }

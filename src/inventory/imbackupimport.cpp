@@ -9,6 +9,7 @@
 #include "inventory/imimport.h"
 #include "inventory/imlongname.h"
 #include "kernel/bytes.h"
+#include "messages/export.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 
@@ -98,9 +99,21 @@ static std::uint32_t joinGroup(BackupObject& row, ImGroup type, std::uint64_t le
     return map | memberBit(type);
 }
 
+// A difference names itself while its base has not come, and stays hidden, whatever other leaders have.
+static bool lacksBase(const BackupObject& row) { return imGetGroupMap(row) == imWasGrouped && row.groupId == row.id; }
+
 static void setGroups(const std::vector<ImImportedGroup>& groups, BackupObject& row)
 {
+    bool hasBase = true, leads = false;
+    for (const ImImportedGroup& group : groups) {
+        if (group.type == ImGroup::delta && !group.leader) hasBase = false;
+        if (group.leader == row.id) leads = true;
+    }
     if (!groups.empty()) row.groupMap = imWasGrouped; // until its leaders have come
+    if (!hasBase && !leads) {
+        row.groupId = row.id;
+        return;
+    }
     for (const ImImportedGroup& group : groups)
         if (group.leader == row.id)
             row.groupMap = rolesOf(row) | leaderBit(group.type);
@@ -166,9 +179,11 @@ static ImRc joinWaiting(tmTxnDesc* txn, std::uint64_t id, const ImImportedGroup&
     if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc; // it has been deleted since
     if (group.type != ImGroup::peer && rolesOf(row) & memberBit(group.type)) return imOk;  // by another import
     if (const ImRc rc = ImGetAllGroupMemberships(txn, {row.node, row.fs, row.id}, others)) return rc;
-    std::uint32_t map = joinGroup(row, group.type, group.leader);
-    for (const ImGroupRole& one : others) map |= one.leader == id ? leaderBit(one.type) : memberBit(one.type);
-    if (const ImRc rc = imSetGroupMap(txn, row, map)) return rc;
+    if (group.type == ImGroup::delta || !lacksBase(row)) {
+        std::uint32_t map = joinGroup(row, group.type, group.leader);
+        for (const ImGroupRole& one : others) map |= one.leader == id ? leaderBit(one.type) : memberBit(one.type);
+        if (const ImRc rc = imSetGroupMap(txn, row, map)) return rc;
+    }
     const ImRc rc = joinLeader(txn, row, row.type, group);
     return rc == imExists ? imOk : rc;
 }
@@ -205,7 +220,8 @@ static ImRc deactivateKnown(tmTxnDesc* txn, const ImBackupImport& change, const 
     if (!chain.active || chain.active != chain.same) return imOk; // a newer one has come since
     BackupObject& row = *chain.active;
     row.managementClass = change.backup.managementClass;
-    if (const ImRc rc = Deactivate(txn, row, change.deactivated, false)) return rc;
+    const Date gone = change.deactivated.isNone() ? LocalDate() : change.deactivated; // as if it went now: limits hold
+    if (const ImRc rc = Deactivate(txn, row, gone, false)) return rc;
     return ProcessInactiveVersions(txn, row, imVersionLimit(group, true), row.managementClass);
 }
 
@@ -213,6 +229,7 @@ static ImRc deactivateKnown(tmTxnDesc* txn, const ImBackupImport& change, const 
 static ImRc giveUp(tmTxnDesc* txn, const ImBackupInsert& backup)
 {
     TRACE(BACK, "Imported version %s is left out.", imFormatId(backup.id).c_str());
+    outMsgf(XI_IM_DELETED_UNRESOLVED, 1);
     const ImRc rc = backup.size ? imDestroyBitfile(txn, backup.id, true) : imOk;
     return rc == imNotFound ? imOk : rc;
 }
@@ -251,7 +268,8 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     takeAttributes(row);
     setGroups(change.groups, row);
     if (const ImRc rc = takePlace(txn, chain, row)) return rc;
-    if (goes) { // with the next expiration: it can be the base of a delta
+    const bool hasGoneThere = change.deactivated.isNone() && row.state == ImState::inactive;
+    if (goes || hasGoneThere) { // with the next expiration: it can be the base of a delta
         row.state = ImState::inactive;
         row.deactivated = noDate;
     }

@@ -66,7 +66,10 @@ public:
     [[nodiscard]] ImRc resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
     void endTxn(bool hasLasted); // else what it has resolved has not come
-    void end();                  // after the last transaction
+    // After the last transaction. Complete: the other server has sent all that it has, and everything is here.
+    void end(bool isComplete);
+    // Before it looks there: until nothing is being deleted that an earlier import has left, or its work is over.
+    void awaitDeletion(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver) const;
 
 private:
     struct Group {
@@ -86,6 +89,9 @@ private:
 
 // The members that have waited for the leader of this group.
 [[nodiscard]] ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group);
+
+// Whether differences to this backup can still come with an import that runs.
+bool imIsBaseOfImport(std::uint64_t id);
 
 // The same for all imports that a crash has ended; when the server starts.
 void imCleanUpImports();

@@ -12,20 +12,37 @@
 // ---- Imports that run ----------------------------------------------------------------------------------------------
 
 static pkMutex mutex{"groups being imported"};
-static std::set<std::string> running GUARDED_BY(mutex); // their names
-static pkMutex deletion{"imported objects being given up"};
+static std::map<std::string, std::unordered_set<std::uint64_t>> running GUARDED_BY(mutex); // by name, with their bases
+static FsKey cleared GUARDED_BY(mutex); // the filespace from which something goes that an earlier one has left
+static pkCondition clearedEnds;
 
 static std::string newImport()
 {
     std::uint64_t id = 0;
     (void)imAssignObjId(id); // without a number of its own nothing can be stored, either
     std::string name = std::to_string(id);
-    {
-        const Locked lock(mutex);
-        running.insert(name);
-    }
-    const Locked lock(deletion); // from now on nothing goes that it can find
+    const Locked lock(mutex);
+    running.try_emplace(name);
     return name;
+}
+
+static void keepBase(const std::string& import, std::uint64_t id)
+{
+    const Locked lock(mutex);
+    running[import].insert(id);
+}
+
+bool imIsBaseOfImport(std::uint64_t id)
+{
+    const Locked lock(mutex);
+    return std::any_of(running.begin(), running.end(), [id](const auto& one) { return one.second.contains(id); });
+}
+
+void ImImportGroups::awaitDeletion(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver) const
+{
+    static constexpr std::uint32_t lookMs = 250;
+    const Locked lock(mutex);
+    while (cleared == FsKey{node, fs} && !isOver()) (void)clearedEnds.waitFor(mutex, lookMs);
 }
 
 static void stopsRunning(const std::string& import)
@@ -122,6 +139,7 @@ ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64
             group.leader = id;
             group.members = source.members;
             if (const ImRc rc = isNew ? imOk : joinNotes(txn, source, group)) return rc;
+            if (source.type == ImGroup::delta) keepBase(import, id);
         }
         if (const ImRc rc = noteLeader(txn, source, group)) return rc;
         if (isNew) resolved.push_back({source.type, group.leader, source.leader});
@@ -165,6 +183,38 @@ void ImImportGroups::endTxn(bool hasLasted)
 }
 
 // ---- What is left in the end ---------------------------------------------------------------------------------------
+
+// Any import that runs can have found what is left here, and can still bring what that lacks. The last one deletes it,
+// and one that begins meanwhile waits before it looks at that filespace.
+namespace
+{
+class Deletion
+{
+public:
+    explicit Deletion(std::uint64_t id)
+    {
+        FsKey from;
+        {
+            const tmTxn txn(HERE);
+            if (txn) (void)imResolveObjectFs(txn, id, from.node, from.fs); // else there is nothing to find
+        }
+        const Locked lock(mutex);
+        mayBegin = running.empty() && cleared == FsKey{};
+        if (mayBegin) cleared = from;
+    }
+    ~Deletion()
+    {
+        if (!mayBegin) return;
+        const Locked lock(mutex);
+        cleared = {};
+        clearedEnds.broadcast();
+    }
+    Deletion(const Deletion&) = delete;
+    Deletion& operator=(const Deletion&) = delete;
+
+    bool mayBegin = false;
+};
+} // namespace
 
 static ImRc remove(std::uint64_t id, std::uint32_t& deleted)
 {
@@ -220,36 +270,72 @@ static bool isDifference(const UnresolvedObject& row) { return row.import.find('
 
 static ImRc giveUp(const UnresolvedObject& row, std::uint32_t& deleted)
 {
+    const Deletion deletion(row.id);
     const bool canStay = !isDifference(row);
     bool hasBase = false;
     ImRc rc = show(row.id, canStay, hasBase);
     if (!rc && !canStay && !hasBase) {
-        if (isAnyRunning()) return imOk;
+        if (!deletion.mayBegin) return imOk;
         rc = remove(row.id, deleted);
     }
     return rc ? rc : forget(unresolvedObjects, row);
 }
 
-// Any import that runs can have found what is left here, and can still bring what that lacks. The last one deletes it.
-static void cleanUp(const std::string& import)
+static ImRc giveUpObjects(const std::string& import, std::uint32_t& deleted)
 {
-    std::uint32_t deleted = 0;
-    ImRc rc = imOk;
-    const Locked lock(deletion);
-    const bool isLast = !isAnyRunning();
-    for (const UnresolvedLeader& row : leftOf(unresolvedLeaders, {})) {
-        if (rc || !isLast || isAnyRunning()) break;
-        rc = remove(row.leader, deleted);
-        if (!rc) rc = forget(unresolvedLeaders, row);
-    }
-    const std::vector<UnresolvedObject> left = leftOf(unresolvedObjects, isLast ? std::string() : import);
+    const std::vector<UnresolvedObject> left = leftOf(unresolvedObjects, import);
     std::set<std::uint64_t> differences; // none is shown while it lacks its base, whatever peers it waits for, too
+    ImRc rc = imOk;
     for (const UnresolvedObject& row : left)
         if (isDifference(row)) differences.insert(row.id);
     for (const UnresolvedObject& row : left) {
         const bool isHidden = !isDifference(row) && differences.contains(row.id);
         if (!rc) rc = isHidden ? forget(unresolvedObjects, row) : giveUp(row, deleted);
     }
+    return rc;
+}
+
+static ImRc giveUpGroups(std::uint32_t& deleted)
+{
+    ImRc rc = imOk;
+    for (UnresolvedLeader& row : leftOf(unresolvedLeaders, {})) {
+        const Deletion deletion(row.leader);
+        if (rc || !deletion.mayBegin) break;
+        {
+            const tmTxn txn(HERE);
+            if (!txn || unresolvedLeaders.fetch(txn, row)) continue; // it has become complete since
+        }
+        rc = remove(row.leader, deleted);
+        if (!rc) rc = forget(unresolvedLeaders, row);
+    }
+    return rc;
+}
+
+// One thread deletes what all have left, so that nobody's import waits for that of others.
+static bool isDeleting GUARDED_BY(mutex) = false, isMoreLeft GUARDED_BY(mutex) = false;
+
+static bool beginDeleting()
+{
+    const Locked lock(mutex);
+    isMoreLeft = true;
+    return !std::exchange(isDeleting, true);
+}
+
+static bool mustDelete()
+{
+    const Locked lock(mutex);
+    return isDeleting = std::exchange(isMoreLeft, false);
+}
+
+static void cleanUp(const std::string& import)
+{
+    std::uint32_t deleted = 0;
+    ImRc rc = import.empty() ? imOk : giveUpObjects(import, deleted);
+    if (beginDeleting())
+        while (mustDelete()) {
+            if (!rc) rc = giveUpGroups(deleted);
+            if (!rc && !isAnyRunning()) rc = giveUpObjects({}, deleted);
+        }
     if (rc) outDiagf(HERE, "Error %d deleting unresolved objects; the next start of the server tries again.", rc);
     if (deleted) outMsgf(XI_IM_DELETED_UNRESOLVED, deleted);
 }
@@ -275,9 +361,22 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
     return rc ? rc : txn.end() == tmOk ? imOk : imAborted;
 }
 
-void ImImportGroups::end()
+// Clients change a group while it is on its way, so that it has another number of members than its leader said. What
+// has come of an old one can be the rest of what has expired there meanwhile.
+static bool isWhole(std::uint64_t leader)
 {
-    for (auto& [key, group] : groups) joinWaiting(key, group);
+    tmTxn txn(HERE);
+    BackupObject row;
+    const bool isActive = txn && !ImGetBackupRow(txn, leader, row) && row.state == ImState::active;
+    return isActive && !dropNotes(txn, leader) && txn.end() == tmOk;
+}
+
+void ImImportGroups::end(bool isComplete)
+{
+    for (auto& [key, group] : groups) {
+        joinWaiting(key, group);
+        if (isComplete && group.isNoted) group.isNoted = !isWhole(group.leader);
+    }
     stopsRunning(import);
     cleanUp(import);
     for (const auto& [source, group] : groups)

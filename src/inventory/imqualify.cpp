@@ -4,6 +4,7 @@
 #include "command/admnode.h"
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
+#include "inventory/imimport.h"
 #include "inventory/imlongname.h"
 #include "inventory/imresolve.h"
 #include "kernel/unicode.h"
@@ -113,7 +114,7 @@ ImRc ImGroupRetention::judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, 
     StoredObject object;
     if (skipsDirectories)
         if (const ImRc rc = imGetObject(txn, entry.id, object)) return rc;
-    bool isNeeded = object.type == ImObject::directory;
+    bool isNeeded = object.type == ImObject::directory || imIsBaseOfImport(entry.id);
     if (!isNeeded)
         if (const ImRc rc = CheckDependents(txn, entry, isNeeded)) return rc;
     if (!isNeeded) verdict = ImVerdict::expired;

@@ -383,8 +383,11 @@ TEST_F(ExchangedFiles, FindWhatTheyDifferFromWithAnyProgram)
                     EXPECT_EQ(bring(*one, ImObject::file, leader, {{ImGroup::peer, leader, 2}}), nodeOk);
                 }
                 EXPECT_EQ(bringOne(*one, false), nodeOk);
+                EXPECT_EQ(mapOf(delta), imWasGrouped) << "clients see it";
                 EXPECT_EQ(other->prepare(""), nodeOk);
                 EXPECT_EQ(bringOne(*other, baseIsFirst), baseIsFirst ? nodeOk : nodeDuplicate);
+                command("expire inventory"); // by its dates the base goes, but not before its difference has come
+                EXPECT_TRUE(untilTrue([] { return !procIsRunning("Expiration"); }));
                 if (firstLeaves) {
                     one.reset();
                     EXPECT_TRUE(areLeft(2));

@@ -132,6 +132,41 @@ TEST_F(ExportedFiles, GroupsStayTogether)
     EXPECT_EQ(after.count("/leader") + after.count("/member"), 0u);
 }
 
+TEST_F(ExportedFiles, AGroupThatGrowsMeanwhileGoesAsItWasChosen)
+{
+    for (const char* const name : {"/1", "/2", "/3", "/4"}) add(name, 0);
+    const std::uint64_t leader = add("/leader", imPeerLeader);
+    join(add("/member", imPeerMember, leader), leader, ImGroup::peer);
+    const auto before = read("/home");
+    run("setopt txngroupmax 4");
+    pointHold("xi.endBatch");
+    run("export node ann filedata=all toserver=there");
+    ASSERT_TRUE(pointAwait("xi.endBatch"));
+    join(add("/late", imPeerMember, leader), leader, ImGroup::peer);
+    pointRelease("xi.endBatch");
+    EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
+    EXPECT_EQ(read("/hom1"), before);
+}
+
+TEST_F(ExportedFiles, AFileThatIsGoneStaysGone)
+{
+    const auto addOld = [this](std::uint8_t day, const Date& deactivated, std::uint32_t map) {
+        BackupObject row{node, fs, ImState::inactive, ImObject::file, "/dir", "/gone", 1};
+        row.managementClass = pmDefaultClass;
+        row.inserted = Date{120, 1, day};
+        row.deactivated = deactivated;
+        row.groupMap = map;
+        const std::uint64_t id = store(row, 5000);
+        storeData({id}, 5000);
+        return id;
+    };
+    const std::uint64_t base = addOld(1, noDate, imDeltaLeader); // only the difference still needs it
+    join(addOld(2, LocalDate(), imDeltaMember), base, ImGroup::delta);
+    finish("export node ann filedata=all toserver=there");
+    EXPECT_EQ(run("select filespace_name, state, count(*) from backups group by filespace_name, state").rows,
+              (Rows{{"/hom1", "INACTIVE_VERSION", "2"}, {"/home", "INACTIVE_VERSION", "2"}}));
+}
+
 // The damage is far behind the beginning, which has gone over when it is found.
 TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
 {
