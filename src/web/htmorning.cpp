@@ -35,13 +35,19 @@ static const Question questions[] = {
        "ORDER BY NODE_NAME"}, // those of the server first
       {"ACTIVITYLOG", false,
        "SELECT ACTIVITY,ENTITY,START_TIME FROM SUMMARY WHERE END_TIME>=CURRENT_TIMESTAMP - 1 DAY AND "
-       "SUCCESSFUL=NO"}}},
+       "SUCCESSFUL=NO"},
+      {"ACTIVITYLOG", false, // files that are needed with the backups of the database
+       "SELECT MESSAGE,MAX(DATE_TIME) FROM ACTLOG WHERE DATE_TIME>=CURRENT_TIMESTAMP - 1 DAY AND MSGNO IN (1435,4519) "
+       "GROUP BY MESSAGE"}}},
     {ID_NOT_BACKED_UP,
      {{"NODE",
        true,
        "SELECT NODE_NAME,CONTACT FROM NODES WHERE NODETYPE<>'SERVER' AND NODE_NAME NOT IN "
        "(SELECT NODE_NAME FROM FILESPACES WHERE BACKUP_END>=CURRENT_TIMESTAMP - 1 DAY)",
-       {.order = "6"}}}},
+       {.order = "6"}},
+      {"DATABASE", false,
+       "SELECT 'Database',LAST_BACKUP_DATE FROM DB WHERE LAST_BACKUP_DATE IS NULL OR "
+       "LAST_BACKUP_DATE<CURRENT_TIMESTAMP - 1 DAY"}}},
     {ID_NEARLY_FULL,
      {{"STGPOOL", true,
        "SELECT STGPOOL_NAME,CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM STGPOOLS WHERE PCT_UTILIZED>=80"},
@@ -51,8 +57,8 @@ static const Question questions[] = {
       {"DEVCLASS", true, nullptr}}},
     {ID_WAITING,
      {{"VOLUME", false,
-       "SELECT VOLUME_NAME,ACCESS,LOCATION FROM VOLUMES WHERE ACCESS IN ('UNAVAILABLE','DESTROYED') OR "
-       "ERROR_STATE='YES'"}}}};
+       "SELECT VOLUME_NAME,ACCESS,STATUS,LOCATION FROM VOLUMES WHERE ACCESS IN ('UNAVAILABLE','DESTROYED') OR "
+       "STATUS='OFFLINE' OR ERROR_STATE='YES'"}}}};
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 

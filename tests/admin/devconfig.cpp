@@ -56,6 +56,12 @@ TEST_F(DeviceConfig, FollowsEveryChange)
     run("DELETE SERVER NORTH");
     run("DELETE DEVCLASS FILES");
     EXPECT_FALSE(holds("NORTH") || holds("FILES"));
+
+    run("DEFINE DEVCLASS SAFE DEVTYPE=FILE DIRECTORY=" + server.folder.path());
+    ASSERT_EQ(fileReplace(server.folder / "home/config", "SET SERVERNAME OLD\n"),
+              0); // could not be written for a while
+    run("BACKUP DB DEVCLASS=SAFE TYPE=FULL");
+    EXPECT_TRUE(untilTrue([this] { return holds("DEFINE DEVCLASS SAFE "); })) << "whoever restores the backup needs it";
 }
 
 TEST_F(DeviceConfig, HoldsWhatSeveralChangeAtOnce)

@@ -445,6 +445,18 @@ TEST_F(Browser, ShowsFirstWhatHasFailedAfterDays)
     EXPECT_TRUE(untilTrue([&] { return get("/").find(backup.activity) != std::string::npos; })); // kept for a while
 }
 
+TEST_F(Browser, ShowsFirstWhatARestoreWouldLack)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    joe.run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=5 WAIT=YES");
+    joe.run("VARY OFFLINE " + (server.folder / "home/disk"));
+    joe.run("BACKUP DEVCONFIG FILENAMES=/nowhere/config");
+    signOn("joe", "joes");
+    for (const std::string part :
+         {"home/disk</a></td><td>READWRITE</td><td>OFFLINE</td>", "/nowhere/config", "Database</a></td><td></td>"})
+        EXPECT_TRUE(untilTrue([&] { return get("/").find(part) != std::string::npos; })) << part;
+}
+
 TEST_F(Browser, ShowsFirstThatTheDateIsInDoubt)
 {
     constexpr std::int64_t seconds = 40 * 86400;

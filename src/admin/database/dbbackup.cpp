@@ -2,6 +2,7 @@
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
+#include "admin/deviceconfig/devconfig.h"
 #include "admin/storage/storagecommands.h"
 #include "command/actsummary.h"
 #include "command/admchange.h"
@@ -138,7 +139,7 @@ static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& v
     return RC_OK;
 }
 
-// The files tell of a backup before people are told that it is complete.
+// The files without which nobody can restore a backup are as new as that before people are told that it is complete.
 static void tellEnd(const BackupStatus& status)
 {
     outStreamDesc* const out = procListener();
@@ -147,6 +148,7 @@ static void tellEnd(const BackupStatus& status)
         if (!txn || !icWriteHistoryFiles(txn)) outTextLogf(out, VOLHIST_OUT_OF_SYNCH);
     }
     if (options.volumeHistoryFiles.get().empty()) outTextLogf(out, IC_VOLHIST_FLUSH_NOFILES);
+    (void)ssWriteDevConfig();
     const auto number = static_cast<int>(pkGetThreadContext().process);
     if (status.type == IcBackupType::incremental)
         outTextLogf(out, IC_INCR_BACKUP_COMPLETE, number, status.progress.total.load());
