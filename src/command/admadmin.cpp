@@ -6,7 +6,6 @@
 #include "command/admdirectory.h"
 #include "command/admlock.h"
 #include "command/admremote.h"
-#include "command/admwatch.h"
 #include "db/db.h"
 #include "kernel/admavail.h"
 #include "kernel/strings.h"
@@ -146,9 +145,8 @@ AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string
     Administrator admin;
     if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
     if (const AdmAnswer answer = admPutPassword(admin, password)) return answer;
-    const AdmAnswer answer = admUpdateAdmin(txn, admin, &Administrator::password, &Administrator::cipher,
-                                            &Administrator::passwordDate, &Administrator::badPasswords);
-    return answer ? answer : admWatch.noteAdmin(txn, admin.name, false);
+    return admUpdateAdmin(txn, admin, &Administrator::password, &Administrator::cipher, &Administrator::passwordDate,
+                          &Administrator::badPasswords);
 }
 
 static AdmAnswer isNameFree(tmTxnDesc* txn, const std::string& name)
@@ -208,7 +206,6 @@ AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& registration
     admin.contact = admCut(registration.contact, 255);
     admin.registeredBy = admCut(registration.by, 64);
     if (const AdmAnswer answer = admAddAdmin(txn, admin, registration.password)) return answer;
-    if (const AdmAnswer answer = admWatch.noteAdmin(txn, admin.name, true)) return answer;
     return registration.ownedNode.empty() ? admOk : makeOwner(txn, admin, registration.ownedNode);
 }
 

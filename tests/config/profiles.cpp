@@ -94,18 +94,6 @@ TEST_F(ManagedServer, GetsTheObjectsOfItsProfilesAndTheirChanges)
     EXPECT_EQ(select("count(*) from domains where domain_name='SALES'"), "0");
 }
 
-TEST_F(ManagedServer, GetsTheAdministratorsOfNodes)
-{
-    there("define profassociation all admins=*");
-    there("register node ann annssecret");
-    subscribe();
-    const AdminClient ann(alpha.connect(), asAdmin("ANN"), "annssecret");
-    there("update node ann annsnext"); // and the administrator's password with it
-    there("notify subscribers");
-    EXPECT_TRUE(alpha.says(CC_REFRESH_ENDED));
-    const AdminClient annAgain(alpha.connect(), asAdmin("ANN"), "annsnext");
-}
-
 TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
 {
     here("define script hello \"query domain\"");

@@ -64,7 +64,7 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
         EXPECT_EQ(peer.signOn({.name = "ANN", .functions = functions, .userId = "ann"}), signOnAccepted);
         EXPECT_EQ(peer.proveBoth("secret", userPassword), good * 100 + bad);
         EXPECT_EQ(mistakes(), before + isGuess);
-        EXPECT_EQ(told().find("0418") != std::string::npos, isGuess);
+        EXPECT_EQ(told().find("0447") != std::string::npos, isGuess);
     }
 
     EXPECT_EQ(commit([](tmTxnDesc* txn) {

@@ -207,25 +207,19 @@ AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn)
     return RC_OK;
 }
 
-static AdmAnswer note(tmTxnDesc* txn, const std::vector<Change>& all)
+AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn)
 {
+    const std::vector<Change> all = read(cmd);
     CcRole role;
-    if (all.empty()) return admOk;
+    if (all.empty()) return RC_OK;
     int rc = ccReadRole(txn, role);
-    if (!rc && !role.isManager) return admOk;
-    if (!rc && ccLockUniverse(txn, LockMode::exclusive)) return admLockConflict;
+    if (!rc && !role.isManager) return RC_OK;
+    if (!rc && ccLockUniverse(txn, LockMode::exclusive)) return admReply(cmd, admLockConflict);
     for (const Change& change : all) {
         std::vector<std::string> names;
         if (!rc) rc = find(txn, ccLocalServer, change, names);
         for (const std::string& name : names)
             if (!rc) rc = ccChangeObject(txn, change.type, name, change.change);
     }
-    return admAnswerOfTable(rc);
-}
-
-AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn) { return admReply(cmd, note(txn, read(cmd))); }
-
-AdmAnswer ccNoteAdmin(tmTxnDesc* txn, const std::string& name, bool isNew)
-{
-    return note(txn, {{administrator, name, isNew ? defined : updated}});
+    return admReply(cmd, admAnswerOfTable(rc));
 }

@@ -12,7 +12,6 @@ extern const CcObjectKind ccKinds[7];
 // Of objects that can be in profiles; see AdmWatch.
 [[nodiscard]] AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 [[nodiscard]] AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn);
-[[nodiscard]] AdmAnswer ccNoteAdmin(tmTxnDesc* txn, const std::string& name, bool isNew);
 
 AdmValue aProfile(std::string& to);
 [[nodiscard]] AdmRc ccCheckProfile(const admCmdDesc& cmd, const std::string& name);       // its length

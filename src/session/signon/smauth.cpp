@@ -223,10 +223,9 @@ static bool awaitTurns(SESSDESC& sess, Party& user, Party& node, const Verb& fir
 
 static void blame(const SESSDESC& sess, const Party& party)
 {
-    const bool isAdmin = party.kind == AdmParty::admin;
-    (void)(isAdmin ? admUpdateAdminSignOn(party.claim.name, false) : admUpdateNodeSignOn(party.claim.name, {}, false));
-    smTell(isAdmin ? SESS_REFU_BADPASSW_ADMIN : SESS_REFU_BADPASSW, static_cast<int>(sess.sessNum), party.claim.name,
-           sess.platform);
+    (void)(party.kind == AdmParty::admin ? admUpdateAdminSignOn(party.claim.name, false)
+                                         : admUpdateNodeSignOn(party.claim.name, {}, false));
+    smTell(SESS_OTHER_PASSWORD_WRONG, static_cast<int>(sess.sessNum), party.claim.name, sess.platform);
 }
 
 // A guess is blamed only when it surely was one. An administrator who signs on as the node by his own password is at
