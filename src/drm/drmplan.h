@@ -71,11 +71,11 @@ struct DrmPlan {
     DrmPrParms& parms;
     std::string prefix, instructionsPrefix; // absolute
     Date date = LocalDate();
-    std::optional<Machine> machine{};                   // that holds the server
+    std::optional<Machine> machine{}; // that holds the server
     std::vector<DrmPrPool> copyPools{}, primaryPools{}; // those for active data are among the first
-    std::set<std::string> classes{};                    // whose volumes are needed
-    Date backupDate{};                                  // of the newest database backup; or none
-    std::uint32_t backupSeries = 0;                     // its number
+    std::set<std::string> classes{}; // whose volumes are needed
+    Date backupDate{};               // of the newest database backup; or none
+    std::uint32_t backupSeries = 0;  // its number
 
     // How a stanza is named that became a file, without the folder.
     std::string fileBase() const { return prefix.substr(prefix.rfind('/') + 1) + (prefix.ends_with('/') ? "" : "."); }
@@ -98,9 +98,6 @@ DrmStanzaWriter drmPrMachine, drmPrMachineInstructions, drmPrMachineCharacterist
 [[nodiscard]] DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type);
 
 std::string drmPrQuote(std::string_view text); // so that the shell takes it as one word, whatever it holds
-// A function of the scripts: what root makes is for the owner of its folder, as with the server's own files.
-inline constexpr const char* drmPrGiveToOwner =
-    "give() { [ \"$(id -u)\" != 0 ] || chown -h --reference=\"$(dirname \"$1\")\" \"$1\"; }\n";
 
 struct DrmPrLabel {
     Message<> head;

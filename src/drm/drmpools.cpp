@@ -213,12 +213,11 @@ DrmPrRc drmPrReplacementFiles(DrmPlan& plan, tmTxnDesc*, std::string& body)
     body = outGetMsgText(DRM_PRVOLS_REPL_006) + outGetMsgText(DRM_PRVOLS_REPL_007) +
            "\numask 077\n"
            "set -C # a file that exists is never written\n"
-           "rc=0\n" +
-           drmPrGiveToOwner +
+           "rc=0\n"
            "create() {\n"
            "    [ ! -e \"$1\" ] || return 0 # made before, and complete: it gets its name last\n"
            "    mkdir -p \"$(dirname \"$1\")\" && rm -f \"$1.new\" && head -c \"$2M\" /dev/zero >\"$1.new\" &&\n"
-           "        give \"$1.new\" && sync \"$1.new\" && mv \"$1.new\" \"$1\"\n"
+           "        sync \"$1.new\" && mv \"$1.new\" \"$1\"\n"
            "}\n";
     for (const DrmPrPool& pool : plan.primaryPools) {
         if (pool.classId != 0) continue;

@@ -186,10 +186,8 @@ static std::string putFiles()
     const auto put = [](Message<> stanza, const std::string& file) {
         return "put " + fileOf(stanza) + " " + drmPrQuote(file) + "\n";
     };
-    return outGetMsgText(DRM_SCR_DISASTER_MODE_004) + drmPrGiveToOwner +
-           "put() {\n"
-           "    mkdir -p \"$(dirname \"$2\")\" && cp --backup=numbered \"$1\" \"$2\" && give \"$2\" || exit 1\n"
-           "}\n" +
+    return outGetMsgText(DRM_SCR_DISASTER_MODE_004) +
+           "put() { mkdir -p \"$(dirname \"$2\")\" && cp --backup=numbered \"$1\" \"$2\" || exit 1; }\n" +
            put(DRM_ZORUZEV_OPT_000, optFileName()) + put(DRM_VOLHIST_FILE_000, historyFile()) +
            put(DRM_DEVCONF_FILE_000, deviceFile()) + "\n";
 }
@@ -226,7 +224,7 @@ DrmPrRc drmPrDisasterScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
     body = outGetMsgText(DRM_SCR_DISASTER_MODE_001) + outGetMsgText(DRM_SCR_DISASTER_MODE_002) +
            outGetMsgText(DRM_SCR_DISASTER_MODE_003) + makeHead(plan) + steps + checkIdle() +
            outGetMsgText(DRM_SCR_DISASTER_MODE_020) + "grep -qsxF " + key + " " + registry +
-           " || (umask 022; korb INSTALL PATH=\"$home\") || exit 1\n\n" + putFiles() + makeDirectories() +
+           " || korb INSTALL PATH=\"$home\" || exit 1\n\n" + putFiles() + makeDirectories() +
            outGetMsgText(DRM_SCR_DISASTER_MODE_006) + "if [ ! -e \"$home\"recovery.begun ]; then\n    call " +
            outGetMsgText(DRM_LOG_DB_VOLS_001) + " || exit 1\n    touch \"$home\"recovery.begun\nfi\n\n" +
            outGetMsgText(DRM_SCR_DISASTER_MODE_007) + restoreDatabase(plan) + "rm -f \"$home\"recovery.begun\n\n" +

@@ -6,7 +6,6 @@
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <sys/file.h>
-#include <sys/fsuid.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -92,32 +91,6 @@ static int openWhole(const std::string& path, int flags, mode_t permissions)
     return handle;
 }
 
-static std::atomic<uid_t> user{0};
-
-void fileMakeFor(const std::string& folder)
-{
-    struct stat status;
-    if (stat(folder.c_str(), &status) == 0)
-        user = status.st_uid;
-    else if (const std::string parent = folderOf(folder); parent != folder)
-        fileMakeFor(parent);
-}
-
-// It is made with his rights, so that no link of his leads to where he may not write himself.
-template <typename Make> static int makeForUser(const std::string& path, Make make)
-{
-    struct stat folder;
-    if (geteuid() == 0 && user != 0 && stat(folderOf(path).c_str(), &folder) == 0 && folder.st_uid == user) {
-        setfsgid(folder.st_gid);
-        setfsuid(folder.st_uid); // of this thread alone
-        const int result = make();
-        setfsuid(0);
-        setfsgid(getegid());
-        if (result >= 0) return result;
-    }
-    return make();
-}
-
 // Where everybody may make files, the owner of the folder is the machine's administrator.
 static bool isOfFolder(const struct stat& file, const std::string& path)
 {
@@ -135,16 +108,13 @@ static bool isForSecrets(int handle, const std::string& path)
 int File::open(const std::string& path, unsigned mode)
 {
     if (isOpen()) return EBUSY;
-    if (mode & fileCreate && !(mode & fileExclusive)) // a new one is fit for secrets, too
+    if (mode & filePrivate && mode & fileCreate && !(mode & fileExclusive)) // a new one is fit, whoever gets it there
         if (const int error = open(path, mode | fileExclusive); error != EEXIST) return error;
     const int flags = openFlags(mode);
-    const auto openAs = [&](const std::string& name, int itsFlags) {
-        const auto call = [&] { return openWhole(name, itsFlags, mode & fileShared ? 0666 : 0600); };
-        return mode & fileExclusive ? makeForUser(path, call) : call();
-    };
-    if (mode & fileUnnamed) handle = openAs(folderOf(path), (flags & ~(O_CREAT | O_EXCL)) | O_TMPFILE);
+    const mode_t permissions = mode & fileShared ? 0666 : 0600;
+    if (mode & fileUnnamed) handle = openWhole(folderOf(path), (flags & ~(O_CREAT | O_EXCL)) | O_TMPFILE, permissions);
     isUnnamed = isOpen(); // else it has its name from the beginning
-    if (!isUnnamed) handle = openAs(path, flags);
+    if (!isUnnamed) handle = openWhole(path, flags, permissions);
     if (handle < 0) return errno;
     if (mode & filePrivate && !(mode & fileExclusive) && !isForSecrets(handle, path)) {
         (void)close();
@@ -281,15 +251,6 @@ int File::makePrivate()
     return S_ISREG(status.st_mode) ? resultOf(::fchmod(handle, 0600)) : 0; // a device serves others, too
 }
 
-int File::takePermissions(const std::string& replaced, bool isPrivate)
-{
-    struct stat status;
-    if (stat(replaced.c_str(), &status) != 0) return errno == ENOENT ? 0 : errno;
-    if (isPrivate && !::isOfFolder(status, replaced)) return 0;
-    const int error = geteuid() == 0 ? resultOf(fchown(handle, status.st_uid, status.st_gid)) : 0;
-    return error || isPrivate ? error : resultOf(fchmod(handle, status.st_mode & 07777));
-}
-
 bool File::isOfFolder() const
 {
     struct stat status;
@@ -382,6 +343,23 @@ int fileReadStart(const std::string& path, std::string& start)
     return error;
 }
 
+// A replaced file keeps who may do what with it. Where others may write in the folder, the new name can have become a
+// way to some other file since it was made.
+static int keepPermissions(const std::string& from, const std::string& to, bool isPrivate)
+{
+    struct stat status, made;
+    if (stat(from.c_str(), &status) != 0) return errno == ENOENT ? 0 : errno;
+    if (isPrivate && !isOfFolder(status, from)) return 0;
+    const int file = ::open(to.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
+    if (file < 0) return errno;
+    int error = resultOf(fstat(file, &made));
+    if (!error && (made.st_nlink != 1 || (made.st_uid != geteuid() && made.st_uid != status.st_uid))) error = EPERM;
+    if (!error && geteuid() == 0) error = resultOf(fchown(file, status.st_uid, status.st_gid));
+    if (!error && !isPrivate) error = resultOf(fchmod(file, status.st_mode & 07777));
+    ::close(file);
+    return error;
+}
+
 // The permissions come first: what only the owner may read never lies open. In a folder where others may write, the
 // name can be a file of theirs, or a link to one of ours: neither is written to.
 static int writeInstead(const std::string& path, const std::string& replaced, std::string_view content, unsigned mode)
@@ -389,7 +367,7 @@ static int writeInstead(const std::string& path, const std::string& replaced, st
     File file;
     if (const int error = fileRemove(path); error && error != ENOENT) return error;
     if (const int error = file.open(path, fileWrite | fileCreate | fileExclusive | mode)) return error;
-    if (const int error = file.takePermissions(replaced, mode & filePrivate)) return error;
+    if (const int error = keepPermissions(replaced, path, mode & filePrivate)) return error;
     if (const int error = file.write(std::as_bytes(std::span(content)))) return error;
     if (const int error = file.sync()) return error;
     return file.close();
@@ -461,7 +439,7 @@ int folderMake(const std::string& path)
     if (folderExists(path)) return 0;
     const std::string parent = folderOf(path);
     if (const int error = parent == path ? 0 : folderMake(parent)) return error;
-    if (makeForUser(path, [&path] { return mkdir(path.c_str(), 0711); }) == 0) return folderSync(parent);
+    if (mkdir(path.c_str(), 0711) == 0) return folderSync(parent);
     return errno == EEXIST && folderExists(path) ? 0 : errno; // someone else was faster
 }
 

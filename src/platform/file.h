@@ -64,8 +64,6 @@ public:
     void punch(std::uint64_t from, std::uint64_t to); // the disk gets the whole pages between them back, where it can
     [[nodiscard]] int makePrivate();                  // one that existed: only the owner may read it from now on
     bool isOfFolder() const;                          // both have the same owner
-    // And the owner, of the file that it will replace, as fileReplace tells.
-    [[nodiscard]] int takePermissions(const std::string& replaced, bool isPrivate);
     // Whoever writes much calls this after every few megabytes, so that the disk does not begin with sync() only. When
     // others use the disk, too, he waits until all up to some place is there: their syncs would have to wait for all
     // that he has begun.
@@ -93,9 +91,6 @@ void fileRemoveUnfinished(const std::string& path);
 [[nodiscard]] int fileRemove(const std::string& path);
 [[nodiscard]] int fileRename(const std::string& from, const std::string& to); // the new name lasts when this returns 0
 std::string folderOf(const std::string& path);                                // the part before the last "/"
-// The folder's owner, or that of the one in which it will be made, is the server's user. What root makes in folders of
-// his is his from now on.
-void fileMakeFor(const std::string& folder);
 [[nodiscard]] int folderMake(const std::string& path); // with its parents; one that exists is no error
 [[nodiscard]] int folderList(const std::string& path, std::vector<std::string>& names); // sorted, without "." and ".."
 [[nodiscard]] int folderFreeBytes(const std::string& path, std::uint64_t& bytes);

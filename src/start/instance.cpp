@@ -35,7 +35,6 @@ static std::string keyOf(const StartRequest& request)
 
 static bool lockFolder(const std::string& folder)
 {
-    fileMakeFor(folder);
     const int error = folderLock.open(folder + lockName, fileRead | fileWrite | fileCreate);
     if (error) {
         outMsgf(START_FOLDER_ERROR, folder, fileErrorText(error));
@@ -122,7 +121,6 @@ static int makePasswordKey(const std::string& folder)
 // The folder and what must lie in it; 0 or an exit code after a message.
 static int makeFolder(const StartRequest& request, const std::string& folder)
 {
-    fileMakeFor(folder);
     if (const int error = folderMake(folder)) {
         outMsgf(START_FOLDER_ERROR, folder, fileErrorText(error));
         return 1;

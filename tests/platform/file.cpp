@@ -77,35 +77,6 @@ TEST_F(Files, withSecretsAreNotThoseOfWhoMadeThemFirst)
     EXPECT_EQ(status.st_uid, other) << "who has the folder may be the server's own user";
 }
 
-TEST_F(Files, ofRootBelongToTheServersUserInHisFoldersUnlessALinkLeadsOutOfThem)
-{
-    if (geteuid() != 0) GTEST_SKIP() << "only the system's administrator can make files of others";
-    constexpr uid_t other = 65534;
-    const std::string his = folder / "his/";
-    ASSERT_EQ(folderMake(his + "more"), 0);
-    for (const char* const one : {"", "more"}) ASSERT_EQ(chown((his + one).c_str(), other, other), 0);
-    ASSERT_EQ(chmod(folder.path().c_str(), 0711), 0); // he can reach his folder
-    EXPECT_EQ(File().open(his + "before", fileWrite | fileCreate), 0);
-    fileMakeFor(his + "home/to/be");
-    ASSERT_EQ(symlink((folder / "file").c_str(), (his + "link").c_str()), 0);
-    ASSERT_EQ(symlink(folder.path().c_str(), (his + "out").c_str()), 0);
-    EXPECT_EQ(File().open(his + "made", fileWrite | fileCreate), 0);
-    EXPECT_EQ(File().open(his + "link", fileWrite | fileCreate), 0);
-    EXPECT_EQ(fileReplace(his + "list", "text"), 0);
-    EXPECT_EQ(fileReplace(his + "list", "secret", filePrivate), 0);
-    EXPECT_EQ(fileReplace(his + "out/list", "text"), 0);
-    EXPECT_EQ(folderMake(his + "new/er"), 0);
-    File volume;
-    ASSERT_EQ(volume.open(his + "more/volume", fileWrite | fileCreate | fileExclusive | fileUnnamed), 0);
-    EXPECT_EQ(volume.sync(), 0);
-    struct stat status;
-    for (const char* const name : {"made", "list", "new", "new/er", "more/volume"})
-        EXPECT_TRUE(stat((his + name).c_str(), &status) == 0 && status.st_uid == other) << name;
-    for (const char* const name : {"file", "list", "his/before"})
-        EXPECT_TRUE(stat((folder / name).c_str(), &status) == 0 && status.st_uid == 0) << name;
-    fileMakeFor("/");
-}
-
 TEST_F(Files, withSecretsAreNoPipes)
 {
     ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
