@@ -165,7 +165,7 @@ struct MmsDevice { // what answers by the device of a path
     std::string name{};
     bool answers = false; // else it is away, or somebody else has it
     DeviceIdentity identity{};
-    DeviceType type{};                     // of the volumes that it takes
+    DeviceType type{}; // of the volumes that it takes
     std::vector<MmsDriveElement> drives{}; // of the library of a drive, if that has told them
 };
 MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // for who has it now
@@ -231,13 +231,13 @@ struct MmsTurn { // a volume lies in its drive, which nobody has open, and its o
 // For whoever uses a drive, by its device: it has failed. A broken one is offline from now on, after a message, unless
 // it is the last one; others may have failed through their volume, and are the last choice for a while.
 void MmsDriveHasFailed(const std::string& device, bool isBroken);
-void MmsDriveHasWorked(const Drive& drive);   // and is as good as the others
-void MmsDriveIsBroken(const Drive& drive);    // the same, when somebody else says so
+void MmsDriveHasWorked(const Drive& drive); // and is as good as the others
+void MmsDriveIsBroken(const Drive& drive); // the same, when somebody else says so
 bool MmsIsReplaceable(const MmsDrive& drive); // it fails, and its library brings the volume to another one
 bool MmsFindDriveAt(const std::string& device, DriveView& view); // by which this server reaches it
 bool MmsHasFreeDrive(const std::string& device);                 // besides this one, that reads the same
-bool MmsCanReadAgain(
-    const std::string& device); // what it could not read, at once: there, or in it if it is the only one
+// What this one could not read, at once: in a free one, or in the same if there is no other.
+bool MmsCanReadAgain(const std::string& device);
 
 // Likewise, what it has read and written since he told it last, and that it says itself that it is dirty.
 void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);
@@ -247,7 +247,7 @@ struct MmsDriveUse { // of one that somebody else has given this server, for him
     bool wantsCleaning = false, isBroken = false;
 };
 MmsDriveUse MmsTakeDriveUse(const Drive& drive); // since it was asked last
-void MmsAskForCleaning(const Drive& drive);      // before its next volume, whatever it was defined for
+void MmsAskForCleaning(const Drive& drive); // before its next volume, whatever it was defined for
 bool MmsNeedsCleaning(const Drive& drive, bool& isAsked);
 void MmsClearBytesProcessed(const Drive& drive); // it is clean, or cannot be cleaned
 
@@ -360,7 +360,7 @@ struct MmsPaths {
     MmsRc (*findFrom)(const std::string& server, const std::string& library, const std::string& drive,
                       std::string& device) = nullptr; // for another server
     MmsRc (*exists)(tmTxnDesc* txn, const std::string& library, const std::string& drive,
-                    bool& exists);                                             // from anywhere
+                    bool& exists); // from anywhere
     void (*takeOffline)(const std::string& library, const std::string& drive); // that from this server; with a message
     MmsRc (*removeAll)(tmTxnDesc* txn, const std::string& library, const std::string& drive);
     // That it exists is no failure; nor that the server is gone, after a message.
