@@ -293,6 +293,8 @@ void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names
 std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& place = {});
 bool BfIsThere(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place = {}); // they can be read now
 bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy);                               // all of it, and it has no mark
+// For who erases a cached or active copy, with the bitfile locked: whether lasting pools give each object in it.
+[[nodiscard]] BfRc BfIsSpare(tmTxnDesc* txn, std::uint64_t id, bool& is);
 
 // ---- Copies that come and go ---------------------------------------------------------------------------------------
 

@@ -166,6 +166,16 @@ BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
         txn, id, [pool](const BfCopy& copy) { return copy.cluster.pool == pool; }, onlyActive, has);
 }
 
+// A copy that can be read, in a pool that gives up none by itself.
+static BfIsAsked staysAnyway(tmTxnDesc* txn)
+{
+    return [txn](const BfCopy& copy) {
+        return !copy.isCached && poolTypeOf(copy.cluster.pool) != PoolType::activeData && bfCanReadCopy(txn, copy);
+    };
+}
+
+BfRc BfIsSpare(tmTxnDesc* txn, std::uint64_t id, bool& is) { return hasCopy(txn, id, staysAnyway(txn), false, is); }
+
 BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is)
 {
     return hasCopy(
@@ -216,10 +226,12 @@ struct BfMover::State {
     BfRc findGood(std::uint64_t id, Made& one) const;
     BfRc findLocked(std::uint64_t id, Made& one) const;
     BfRc findLost(std::uint64_t id, Made& one) const;
+    BfRc dropInactive(std::vector<AggregatedFile>& files) const;
     BfRc chooseFiles(Made& one) const;
     bool mayStay() const { return order.oldCopy == BfOldCopy::stays || poolTypeOf(order.from) != PoolType::primary; }
     BfRc listFiles(Made& one, std::vector<AggregatedFile>& files) const;
     BfRc findReadable(Made& one) const;
+    BfRc isReplaced(std::uint64_t id, bool& is) const;
     bool maySplit(const Made& one, BfRc why) const;
     BfRc prepare(Made& one) const;
     BfRc findBehind(const Made& one, std::vector<AggregatedFile>& behind) const;
@@ -280,15 +292,17 @@ static BfRc liesElsewhere(tmTxnDesc* txn, const AggregatedFile& file, bool& does
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
 
-// An active-data pool does without versions that are active no longer, which other pools have.
-static BfRc dropInactive(tmTxnDesc* txn, bool isOnlyCopy, std::vector<AggregatedFile>& files)
+// Versions that are active no longer do not come into active-data pools. One that no other pool gives counts as wanted,
+// so that a copy with it is not replaced by one without.
+BfRc BfMover::State::dropInactive(std::vector<AggregatedFile>& files) const
 {
+    const bool isForActive = poolTypeOf(order.to) == PoolType::activeData;
     std::vector<AggregatedFile> wanted;
     for (const AggregatedFile& file : files) {
-        bool isElsewhere = !isOnlyCopy;
-        const bool isActive = AfIsActive(txn, file.file);
-        if (const BfRc rc = isActive || isElsewhere ? bfOk : liesElsewhere(txn, file, isElsewhere)) return rc;
-        if (isActive || !isElsewhere) wanted.push_back(file);
+        bool isSpare = !AfIsActive(txn, file.file);
+        if (isSpare && isForActive)
+            if (const BfRc rc = hasFile(txn, file.file, staysAnyway(txn), isSpare)) return rc;
+        if (!isSpare) wanted.push_back(file);
     }
     files = std::move(wanted);
     return bfOk;
@@ -304,8 +318,7 @@ BfRc BfMover::State::chooseFiles(Made& one) const
     if (const BfRc failed = bfReadAggregate(txn, row.id, one.files)) return failed;
     const std::size_t all = one.files.size();
     if (isForActive)
-        if (const BfRc failed = dropInactive(txn, one.copies == 1 && order.oldCopy != BfOldCopy::stays, one.files))
-            return failed;
+        if (const BfRc failed = dropInactive(one.files)) return failed;
     one.isUnwanted = one.files.empty();
     if (one.files.size() == all && row.size <= row.logicalSize) one.files.clear();
     for (const AggregatedFile& file : one.files) one.parts[0].ranges.push_back({file.offset, file.length});
@@ -374,7 +387,7 @@ BfRc BfMover::State::listFiles(Made& one, std::vector<AggregatedFile>& files) co
     if (const BfRc rc = bfReadAggregate(txn, id, files)) return rc;
     if (files.empty()) files = {{id, id}};
     if (poolTypeOf(order.to) == PoolType::activeData)
-        if (const BfRc rc = dropInactive(txn, one.copies == 1 && order.oldCopy != BfOldCopy::stays, files)) return rc;
+        if (const BfRc rc = dropInactive(files)) return rc;
     const auto isThere = [&](const BfCopy& copy) { return copy.cluster.pool == order.to && copy.id != id; };
     for (auto file = files.begin(); mayStay() && !order.lost && file != files.end();) {
         bool has = false;
@@ -385,14 +398,13 @@ BfRc BfMover::State::listFiles(Made& one, std::vector<AggregatedFile>& files) co
     return bfOk;
 }
 
-// No copy has all of the file, as far as anybody knows, but clients get it from several, or will when these are back.
-static bool isInPieces(tmTxnDesc* txn, BfTrial& trial, const AggregatedFile& file)
+// For a damaged copy whose files all have good ones beside it in its pool: whether lasting pools give them without it.
+BfRc BfMover::State::isReplaced(std::uint64_t id, bool& is) const
 {
-    const BfRc rc = trial.find(file.file, true); // marks what is damaged
-    std::vector<BfCopy> copies;
-    const auto isAny = [](const BfCopy&) { return true; };
-    return rc != bfDamaged && rc != bfNotFound &&
-           (bfFindCommitted(txn, file.aggregate, copies, false) || !hasGoodCopy(copies, isAny));
+    const auto isOther = [this, id, stays = staysAnyway(txn)](const BfCopy& copy) {
+        return (copy.id != id || copy.cluster.pool != order.from) && stays(copy);
+    };
+    return hasCopy(txn, id, isOther, false, is);
 }
 
 // Nothing is given up because of what others in the aggregate have lost; also a copy with a mark gives most of them.
@@ -401,12 +413,15 @@ BfRc BfMover::State::findReadable(Made& one) const
 {
     std::vector<AggregatedFile> files;
     if (const BfRc rc = listFiles(one, files)) return rc;
+    if (files.empty() && order.oldCopy != BfOldCopy::stays) {
+        const BfRc rc = isReplaced(one.from.id, one.isUnwanted);
+        return rc || one.isUnwanted ? rc : bfDamaged;
+    }
     BfTrial trial(session, txn, [this](const BfCopy& copy) {
         const bool isOwn = copy.cluster.pool == order.from || copy.isCached;
         return order.lost ? BfIsSource(txn, copy, *order.lost) || (isOwn && !BfLiesOnLost(copy, *order.lost)) : isOwn;
     });
     BfRc answer = bfDamaged;
-    bool needsAll = false; // copies of the aggregate, which must stay for that
     for (const AggregatedFile& file : files) {
         BfCandidate good;
         const BfRc found = trial.find(file.file, good);
@@ -416,8 +431,6 @@ BfRc BfMover::State::findReadable(Made& one) const
         if (rc == bfNotFound && BfMayStayBehind(txn, one.from, *order.lost, file)) continue;
         if (rc && rc != bfDamaged && rc != bfNotFound) answer = rc;
         if (rc) {
-            const bool mayNeed = rc == bfDamaged && one.copies > 1 && !mayStay();
-            needsAll = needsAll || (mayNeed && isInPieces(txn, trial, file));
             one.unread.push_back(file);
             one.staying.insert(file.file);
             continue;
@@ -429,7 +442,7 @@ BfRc BfMover::State::findReadable(Made& one) const
         one.files.push_back(file);
         one.parts.back().ranges.push_back({good.place.offset, good.place.length});
     }
-    const bool canGo = one.staying.empty() || maySplit(one, needsAll ? bfUnavailable : answer);
+    const bool canGo = one.staying.empty() || maySplit(one, answer);
     return canGo && !one.files.empty() ? bfOk : answer;
 }
 
@@ -521,7 +534,7 @@ BfRc BfMover::State::makeOfReadable(Made& one)
     one.files.clear();
     if (const BfRc rc = findReadable(one)) return rc;
     if (const BfRc rc = prepare(one)) return rc;
-    return write(one);
+    return one.isUnwanted ? bfOk : write(one);
 }
 
 BfRc BfMover::State::write(Made& one)
@@ -556,15 +569,21 @@ BfRc BfMover::State::findBehind(const Made& one, std::vector<AggregatedFile>& be
 {
     std::vector<AggregatedFile> now;
     if (const BfRc rc = bfReadAggregate(txn, one.from.id, now)) return rc;
+    if (one.isUnwanted && !one.staying.empty()) {
+        bool is = false;
+        if (const BfRc rc = isReplaced(one.from.id, is); rc || !is) return rc ? rc : bfNotFound;
+    }
     std::set<std::uint64_t> taken;
     for (const AggregatedFile& file : one.files) taken.insert(file.file);
-    for (const AggregatedFile& file : now)
-        if (!taken.erase(file.file)) behind.push_back(file);
-    const bool canStay = poolTypeOf(order.to) == PoolType::activeData || (order.lost && order.lost->isInActivePools);
-    const auto isMissed = [&](const AggregatedFile& file) {
-        return one.staying.count(file.file) == 0 && (!canStay || AfIsActive(txn, file.file));
-    };
-    return taken.empty() && std::none_of(behind.begin(), behind.end(), isMissed) ? bfOk : bfNotFound;
+    std::vector<AggregatedFile> missed;
+    for (const AggregatedFile& file : now) {
+        if (taken.erase(file.file)) continue;
+        behind.push_back(file);
+        if (!one.staying.contains(file.file)) missed.push_back(file);
+    }
+    if (poolTypeOf(order.to) == PoolType::activeData || (order.lost && order.lost->isInActivePools))
+        if (const BfRc rc = dropInactive(missed)) return rc;
+    return taken.empty() && missed.empty() ? bfOk : bfNotFound;
 }
 
 // The files can still lie in the old one as well, of which other pools have copies.
@@ -612,7 +631,7 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
 {
     std::size_t left = copies.size();
     for (const BfCopy& copy : copies) {
-        if (!one.staying.empty()) break; // these need them all
+        if (!one.staying.empty() && !one.isUnwanted) break; // these need them all
         const bool isOld = copy.cluster.pool == order.from && !copy.isCached;
         // Where it goes can be a copy that was left there when it migrated, or a damaged one that it replaces.
         const bool isInTheWay =

@@ -10,14 +10,16 @@ static BfRc lockCopies(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& co
     return rc ? rc : bfFindCopies(txn, id, copies);
 }
 
-BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
+BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isOrdered)
 {
     std::vector<BfCopy> copies;
     if (const BfRc rc = lockCopies(txn, id, copies)) return rc;
-    for (const BfCopy& copy : copies)
-        if (copy.isCached && copy.cluster.pool == pool)
-            return bfLayerOf(copy.cluster.strategy)->erase(txn, copy, false);
-    return bfNotFound;
+    const auto copy = std::find_if(copies.begin(), copies.end(),
+                                   [pool](const BfCopy& one) { return one.isCached && one.cluster.pool == pool; });
+    bool goes = isOrdered;
+    if (copy == copies.end()) return bfNotFound;
+    if (const BfRc rc = goes ? bfOk : BfIsSpare(txn, id, goes)) return rc;
+    return goes ? bfLayerOf(copy->cluster.strategy)->erase(txn, *copy, false) : bfInUse;
 }
 
 // An aggregate of which this was the only copy is gone with it: its files lie in another one as well.
@@ -33,7 +35,8 @@ static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
     return rc ? rc : bfForgetAggregate(part.txn, row, files);
 }
 
-BfRc bfCheckRetention(tmTxnDesc* txn, std::uint64_t id)
+// bfRetained: an archive in it must be kept, with all its copies, since each can become the last one.
+static BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id)
 {
     std::vector<std::uint64_t> objects;
     const BfRc found = bfResolveSuperBitfile(txn, id, objects);
@@ -52,7 +55,7 @@ BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
     if (!part) return bfNoMemory;
     if (poolTypeOf(pool) == PoolType::primary) return bfInternal; // the objects would be without data
     if (const BfRc rc = lockCopies(txn, id, copies)) return rc;
-    if (const BfRc rc = bfCheckRetention(txn, id)) return rc;
+    if (const BfRc rc = checkRetention(txn, id)) return rc;
     for (const BfCopy& copy : copies)
         if (copy.cluster.pool == pool) {
             part->lessCopiedTo.insert(pool);

@@ -3,9 +3,8 @@
 
 #include "bitfile/bf.h"
 
-// One that a pool still has of what has migrated to another. bfNotFound.
-[[nodiscard]] BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id);
-// bfRetained: an archive in it must be kept, with all its copies. Nobody knows which one will be the last.
-[[nodiscard]] BfRc bfCheckRetention(tmTxnDesc* txn, std::uint64_t id);
+// The copy that a disk pool has kept of a migrated bitfile. bfNotFound; bfInUse: it is needed, since no other pool
+// gives all of its files. Ordered, it goes all the same.
+[[nodiscard]] BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isOrdered = false);
 // One in a copy pool; the objects stay. bfNotFound, bfRetained.
 [[nodiscard]] BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id);

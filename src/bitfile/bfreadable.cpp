@@ -2,6 +2,7 @@
 
 #include "bitfile/bf_private.h"
 #include "bitfile/bfcopy.h"
+#include "platform/filesystem.h"
 
 // ---- As far as anybody knows ---------------------------------------------------------------------------------------
 
@@ -43,13 +44,8 @@ bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy) { return !copy.isDamaged 
 
 // ---- For certain ---------------------------------------------------------------------------------------------------
 
-BfIsAsked bfOthersThan(std::int32_t pool, std::uint64_t bitfile)
-{
-    return [=](const BfCopy& copy) { return copy.cluster.pool != pool || copy.id != bitfile; };
-}
-
-BfTrial::BfTrial(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked)
-    : session(session), txn(txn), isAsked(std::move(isAsked))
+BfTrial::BfTrial(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked, bool marks)
+    : session(session), txn(txn), isAsked(std::move(isAsked)), marks(marks)
 {
 }
 BfTrial::~BfTrial() = default;
@@ -59,8 +55,12 @@ BfRc BfTrial::read(const BfCandidate& one, std::uint64_t& done)
     const BfCopy& copy = one.copy;
     const std::pair now(copy.cluster.pool, copy.id);
     if (!BfIsThere(txn, copy, one.place)) return bfUnavailable;
-    if (!reader || open != now) reader = std::make_unique<SsReader>(txn, SsGroup{0, copy.id}, copy.stored);
-    open = now;
+    if (!reader || open != now) {
+        for (const std::uint32_t id : BfVolumesOf(copy))
+            if (VolumeName volume{id}; !volumeNames.fetch(txn, volume)) fileForgetCached(volume.name);
+        reader = std::make_unique<SsReader>(txn, SsGroup{0, copy.id}, copy.stored);
+        open = now;
+    }
     const std::uint64_t left = one.place.length ? one.place.length - done : 0;
     const SsRc rc = reader->read(one.place.offset + done, left, [&](std::span<const std::byte> piece) {
         done += piece.size();
@@ -68,12 +68,13 @@ BfRc BfTrial::read(const BfCandidate& one, std::uint64_t& done)
     });
     if (rc == ssSinkFailed) return bfCancelled;
     const BfRc result = rc == ssBeyondEnd || rc == ssPastEnd ? bfDamaged : bfStorageRc(rc);
-    if (result == bfMoved || (BfMeansDamage(result) && !BfMarkDamaged(copy))) return bfLockConflict;
+    if (result == bfMoved || (marks && BfMeansDamage(result) && !BfMarkDamaged(copy))) return bfLockConflict;
     return result;
 }
 
-BfRc BfTrial::find(std::uint64_t object, BfCandidate& good, bool joins)
+BfRc BfTrial::find(std::uint64_t object, BfCandidate& good)
 {
+    const bool joins = !isAsked;
     std::vector<AggregatedFile> places;
     std::vector<BfCandidate> candidates;
     if (const BfRc rc = bfFindPlaces(txn, object, places)) return rc;
@@ -95,8 +96,8 @@ BfRc BfTrial::find(std::uint64_t object, BfCandidate& good, bool joins)
     return answer;
 }
 
-BfRc BfTrial::find(std::uint64_t object, bool joins)
+BfRc BfTrial::find(std::uint64_t object)
 {
     BfCandidate good;
-    return find(object, good, joins);
+    return find(object, good);
 }

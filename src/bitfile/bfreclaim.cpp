@@ -245,8 +245,8 @@ BfRc ReclaimAudit::hasSoundCopy(const Finding& finding, const AggregatedFile& fi
     return bfOk;
 }
 
-// Where all of the files can be had from good copies, bad ones go, and a bad primary one is marked, so that RESTORE
-// STGPOOL makes it anew. Where not, everything stays as it is: a bad copy may still have most of the data.
+// Bad copies are marked when good ones give all of the files: then RESTORE STGPOOL and the next BACKUP STGPOOL make
+// them anew. Otherwise nothing changes, since a bad copy may still have most of the data.
 BfRc ReclaimAudit::examineCopies(Finding& finding, bool& isSuspect) const
 {
     for (const AggregatedFile& file : finding.files) {
@@ -257,15 +257,11 @@ BfRc ReclaimAudit::examineCopies(Finding& finding, bool& isSuspect) const
     tmTxn changes(HERE);
     if (!changes) return bfNoMemory;
     for (const BfCopy& copy : finding.copies) {
-        const std::int32_t pool = copy.cluster.pool;
         bool hasChanged = false;
         if (!finding.isBad(copy)) continue;
-        const bool stays = isPrimary(copy) && !copy.isCached;
-        const BfRc rc = stays           ? bfSetDamaged(changes, pool, copy.id, true, hasChanged)
-                        : copy.isCached ? bfDeleteCachedCopy(changes, pool, copy.id)
-                                        : bfDeleteBitfileCopy(changes, pool, copy.id);
-        if (rc && rc != bfNotFound && rc != bfRetained) return rc;
-        finding.isMarked = finding.isMarked || (stays && !rc);
+        const BfRc rc = bfSetDamaged(changes, copy.cluster.pool, copy.id, true, hasChanged);
+        if (rc && rc != bfNotFound) return rc;
+        finding.isMarked = finding.isMarked || (isPrimary(copy) && !copy.isCached && !rc);
     }
     isSuspect = finding.isMarked;
     return changes.end() ? bfAborted : bfOk;

@@ -27,6 +27,7 @@ bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost)
     const PoolType type = lost.isInActivePools ? PoolType::activeData : PoolType::copy;
     if (lost.isOffsite) return BfIsThere(txn, copy);
     if (lost.otherFormats.count(pool)) return false;
+    if (copy.isCached) return !lost.copyPool && !lost.isInActivePools && !BfLiesOnLost(copy, lost);
     return lost.copyPool ? pool == lost.copyPool : poolTypeOf(pool) == type;
 }
 

@@ -148,8 +148,11 @@ BfRc MoveProcess::deleteCached(std::int32_t pool, std::span<const std::uint64_t>
     if (bitfiles.empty()) return bfOk;
     tmTxn txn(HERE);
     if (!txn) return bfNoMemory;
-    for (const std::uint64_t id : bitfiles)
-        if (const BfRc rc = bfDeleteCachedCopy(txn, pool, id); rc && rc != bfNotFound) return rc;
+    for (const std::uint64_t id : bitfiles) {
+        const BfRc rc = bfDeleteCachedCopy(txn, pool, id);
+        if (rc == bfInUse) noteRefusal(id, bfUnavailable);
+        if (rc && rc != bfInUse && rc != bfNotFound) return rc;
+    }
     return txn.end() == tmOk ? bfOk : bfAborted;
 }
 
@@ -166,11 +169,13 @@ BfRc MoveProcess::chooseFrom(const PoolVolume& volume, MoveBatch& batch)
             beginPlan(txn, batch.order.to);
             BfContents contents(txn, volume.id);
             BfContent bitfile;
-            while (cached.size() < mostCached && !isCancelled() && !(rc = contents.next(bitfile)))
+            while (cached.size() < mostCached && !isCancelled() && !(rc = contents.next(bitfile))) {
+                if (isPassedOver(bitfile.id)) continue;
                 if (bitfile.isCached)
                     cached.push_back(bitfile.id);
-                else if (!isPassedOver(bitfile.id) && mayMove(txn, bitfile) && !plan(txn, bitfile))
+                else if (mayMove(txn, bitfile) && !plan(txn, bitfile))
                     break;
+            }
         }
         if (rc && rc != bfNotFound) return rc;
         if (const BfRc failed = deleteCached(volume.pool, cached)) return failed;

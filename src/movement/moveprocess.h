@@ -115,8 +115,8 @@ protected:
     [[nodiscard]] BfRc choosePlanned(MoveBatch& batch);
     // The same of offsite volumes. Of what cannot be read anywhere else `tellDamaged` hears.
     [[nodiscard]] BfRc moveOffsite(RestorePlan& plan);
-    // Copies that the pool keeps only until their room is needed.
-    [[nodiscard]] static BfRc deleteCached(std::int32_t pool, std::span<const std::uint64_t> bitfiles);
+    // Cached copies; those that are still needed stay and are passed over from then on.
+    [[nodiscard]] BfRc deleteCached(std::int32_t pool, std::span<const std::uint64_t> bitfiles);
     std::string currentSize() const; // of what is on its way, as the displays tell it
 
     MoveFigures figures() const // when it has ended

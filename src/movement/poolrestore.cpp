@@ -57,7 +57,7 @@ public:
 
 private:
     BfRc restoreAll();
-    BfRc dropCached(const std::vector<std::uint64_t>& cached) const;
+    BfRc dropCached(const std::vector<std::uint64_t>& cached);
     BfRc choose(MoveBatch& batch) override;
     void tellDamaged(const ImObjectNames&, std::uint64_t) override {} // the volumes are told at the end
     void tellStart() const;
@@ -96,7 +96,7 @@ BfRc RestoreProcess::choose(MoveBatch& batch)
     return choosePlanned(batch);
 }
 
-BfRc RestoreProcess::dropCached(const std::vector<std::uint64_t>& cached) const
+BfRc RestoreProcess::dropCached(const std::vector<std::uint64_t>& cached)
 {
     static constexpr std::size_t mostAtOnce = 500;
     for (std::span<const std::uint64_t> rest(cached); !rest.empty();) {

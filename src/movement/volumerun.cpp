@@ -1,7 +1,6 @@
 // Reclamation and migration of sequential pools go volume by volume. Each process takes the next one of a list for
 // itself and moves everything off it. Before that all of them reclaim the offsite volumes together.
 #include "bitfile/bfreclaim.h"
-#include "command/admadmin.h"
 #include "inventory/imresolve.h"
 #include "kernel/format.h"
 #include "messages/admin.h"
@@ -169,15 +168,6 @@ void VolumeRunProcess::tellDamaged(const ImObjectNames& object, std::uint64_t bi
                     object.filespace, object.object, static_cast<int>(object.fs));
 }
 
-// What is left there cannot be read. Otherwise it would be reclaimed again and again.
-static void makeUnavailable(const std::string& volume)
-{
-    tmTxn txn(HERE);
-    const SsRc rc = txn ? ssUpdateVolume(txn, serverConsole, volume, {VolumeAccess::unavailable}) : ssNoMemory;
-    if (rc == ssVolDeleted || rc == ssNoVol) return;
-    if (rc || txn.end() != tmOk) outDiagf(HERE, "Volume %s could not be made unavailable: %d.", volume.c_str(), rc);
-}
-
 void VolumeRunProcess::tellVolumeEnd(BfRc rc, bool isWhole) const
 {
     if (rc == bfTooLarge && job.reclaims)
@@ -188,9 +178,7 @@ void VolumeRunProcess::tellVolumeEnd(BfRc rc, bool isWhole) const
         if (end.rc == rc) message = job.reclaims ? end.reclaimed : end.migrated;
     outTextLogf(shared.listener(), message, job.volume.name);
     if (rc || isWhole) return;
-    if (!job.reclaims) return outTextLogf(shared.listener(), BF_VOL_NOT_MOVEABLE, job.volume.name);
-    outTextLogf(shared.listener(), BF_VOL_NOT_RECLAIMED, job.volume.name);
-    makeUnavailable(job.volume.name);
+    outTextLogf(shared.listener(), job.reclaims ? BF_VOL_NOT_RECLAIMED : BF_VOL_NOT_MOVEABLE, job.volume.name);
 }
 
 void VolumeRunProcess::tellNeeded() const

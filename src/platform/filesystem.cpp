@@ -52,6 +52,14 @@ int fileRemoveInPieces(const std::string& path)
     return error;
 }
 
+void fileForgetCached(const std::string& path)
+{
+    const int handle = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (handle < 0) return;
+    (void)posix_fadvise(handle, 0, 0, POSIX_FADV_DONTNEED);
+    close(handle);
+}
+
 bool folderIsWritable(const std::string& folder)
 {
     return ::faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;

@@ -5,6 +5,7 @@
 #include "bitfile/bfquery.h"
 #include "bitfile/pools.h"
 #include "command/admdirectory.h"
+#include "inventory/imgroups.h"
 #include "kernel/paths.h"
 #include "messages/admin.h"
 #include "messages/device.h"
@@ -171,7 +172,34 @@ TEST_F(VolumeAudit, MarksWhatIsDamagedAndDeletesOnlyThat)
     EXPECT_EQ(server.count(ADM_AUDITVOL_FILE_FIX), 0u);
 }
 
-TEST_F(VolumeAudit, DeletesOfACopyPoolOnlyCopies)
+TEST_F(VolumeAudit, DeletesAGroupForADamagedMemberOnlyWhenForced)
+{
+    define("one");
+    const std::vector<std::uint64_t> ids = storeTogether(3, 300'000);
+    {
+        tmTxn txn(HERE);
+        for (const std::uint64_t id : ids) {
+            BackupObject row;
+            ASSERT_EQ(ImGetBackupRow(txn, id, row), imOk);
+            row.groupMap = id == ids[2] ? imPeerLeader : imPeerMember;
+            ASSERT_EQ(backupObjects.update(txn, row, &BackupObject::groupMap), tbOk);
+            if (id == ids[2]) continue;
+            ASSERT_EQ(ImSetGroupMembers(txn, {node, fs, id}, ImObject::file, ids[2], ImGroup::peer), imOk);
+        }
+        ASSERT_EQ(txn.end(), tmOk);
+    }
+    flipByte("one", 1000); // in the first file
+    audit("FIX=YES");
+    EXPECT_EQ(server.count(ADM_AUDITVOL_FILE_FIXDAMAGED), 1u);
+    EXPECT_EQ(countDamaged(), 3u);
+    EXPECT_TRUE(canRead(ids[1]) && canRead(ids[2]));
+    audit("FIX=YES FORCEDELETION=YES");
+    EXPECT_EQ(joe->run("QUERY CONTENT one").rows.size(), 0u);
+    EXPECT_EQ(joe->run("SELECT MESSAGE FROM ACTLOG WHERE MSGNO=4132 AND MESSAGE LIKE '%, 3 deleted, %'").rows.size(),
+              1u);
+}
+
+TEST_F(VolumeAudit, OnlyMarksCopies)
 {
     define("one");
     ASSERT_EQ(folderMake(psInInstance("files")), 0);
@@ -188,10 +216,10 @@ TEST_F(VolumeAudit, DeletesOfACopyPoolOnlyCopies)
         ASSERT_TRUE(file.seekp(1000).put('?').flush().good());
     }
     audit("FIX=YES FORCEDELETION=YES", copies);
-    EXPECT_EQ(server.count(ADM_AUDITVOL_FILE_FIX), 3u); // they lie in one frame
+    EXPECT_EQ(server.count(ADM_AUDITVOL_FILE_FIXDAMAGED), 3u); // they lie in one frame
     EXPECT_EQ(joe->run("QUERY CONTENT one").rows.size(), 3u);
     for (const std::uint64_t id : ids) EXPECT_TRUE(canRead(id));
-    EXPECT_EQ(joe->run("SELECT FILE_NAME FROM CONTENTS WHERE VOLUME_NAME = '" + copies + "'").rows.size(), 0u);
+    EXPECT_EQ(joe->run("QUERY CONTENT " + copies + " DAMAGED=YES").rows.size(), 3u);
 }
 
 TEST_F(VolumeAudit, KnowsTheHeadersOfWhatClientsStore)

@@ -2,10 +2,10 @@
 // one changes for a bitfile it changes in one transaction, so whatever ends it, the work until then stays.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
-#include "bitfile/bfdelvol.h"
 #include "bitfile/bfreadable.h"
 #include "bitfile/bfshred.h"
 #include "inventory/imdelete.h"
+#include "inventory/imgroups.h"
 #include "inventory/imresolve.h"
 #include "inventory/imretention.h"
 #include "kernel/admavail.h"
@@ -57,11 +57,10 @@ private:
     BfRc audit(const BfContent& bitfile);
     bool isPassedOver(const BfContent& bitfile, BfRc& rc);
     BfRc decide(const BfContent& bitfile, std::vector<Audited>& objects);
-    BfRc decideCopy(const BfContent& bitfile, std::vector<Audited>& objects);
     void tell(const Audited& object);
     void count(const std::vector<Audited>& objects);
     BfRc change(const BfContent& bitfile, const std::vector<Audited>& objects);
-    BfRc correct(tmSteps& changes, const BfContent& bitfile, const std::vector<Audited>& objects);
+    BfRc correct(tmSteps& changes, const std::vector<Audited>& objects);
 
     BfSession session{BfWork::audit};
     tmTxn txn{HERE};                       // for reading
@@ -136,44 +135,29 @@ static bool isPrimary(const BfContent& bitfile)
     return poolTypeOf(bitfile.pool) == PoolType::primary && !bitfile.isCached;
 }
 
-// The objects stay, and their copy goes as a whole if all of them can be read elsewhere: it can be made again.
-BfRc VolumeAudit::decideCopy(const BfContent& bitfile, std::vector<Audited>& objects)
+// With one of its members the whole group would be deleted.
+static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
 {
-    const auto isBad = [](const Audited& object) { return object.isBad(); };
-    bool goes = options.fixes() && std::any_of(objects.begin(), objects.end(), isBad);
-    if (goes && !bitfile.isCached) {
-        const BfRc rc = bfCheckRetention(txn, bitfile.id);
-        if (rc && rc != bfRetained) return rc;
-        goes = !rc;
-    }
-    BfTrial others(session, txn, bfOthersThan(bitfile.pool, bitfile.id));
-    for (const Audited& object : objects) {
-        if (object.health == BfHealth::unreadable && !options.forcesDeletion) goes = false;
-        if (!goes || object.health == BfHealth::unknown || (object.isBad() && options.forcesDeletion)) continue;
-        const BfRc rc = others.find(object.id);
-        if (rc == bfCancelled) return rc;
-        goes = !rc;
-    }
-    for (Audited& object : objects) object.stays = object.isBad() && !goes;
-    return bfOk;
+    BackupObject backup;
+    const ImRc rc = ImGetBackupRow(txn, id, backup);
+    return rc ? rc != imNotFound : (imGetGroupMap(backup) & (imPeerMember | imPeerLeader)) != 0;
 }
 
-// What another copy gives stays, or may give when it is back, and what must be kept; also what a disk refuses to read
-// now: it may be in order again tomorrow.
+// Copies in copy pools, active-data pools and caches only get a mark. A damaged file in a primary pool is deleted when
+// it is in no group and no copy gives it: all copies are read once more for that, this one too. FORCEDELETION=YES
+// deletes it in any case. A file that a disk refuses to read may be in order again tomorrow.
 BfRc VolumeAudit::decide(const BfContent& bitfile, std::vector<Audited>& objects)
 {
-    if (!isPrimary(bitfile)) return decideCopy(bitfile, objects);
-    BfTrial others(session, txn, bfOthersThan(bitfile.pool, bitfile.id));
+    BfTrial copies(session, txn, {}, options.fix != Fix::preview);
     for (Audited& object : objects) {
         if (!object.isBad()) continue;
         object.stays = !options.fixes() || (object.health == BfHealth::unreadable && !options.forcesDeletion);
         if (object.stays || object.health == BfHealth::unknown) continue;
-        const ImRc kept = imCheckRetention(txn, object.id);
-        object.stays = kept == imRetained;
+        object.stays = !isPrimary(bitfile) || imCheckRetention(txn, object.id) == imRetained;
         if (object.stays || options.forcesDeletion) continue;
-        if (const BfRc rc = unlessGone(kept == imNoRetention ? imOk : kept)) return rc;
-        BfRc rc = others.find(object.id);
-        if (rc == bfDamaged) rc = others.find(object.id, true); // perhaps not at the same place
+        object.stays = isInGroup(txn, object.id);
+        if (object.stays) continue;
+        const BfRc rc = copies.find(object.id);
         if (rc == bfCancelled) return rc;
         object.stays = rc != bfNotFound && rc != bfDamaged;
     }
@@ -196,22 +180,22 @@ void VolumeAudit::tell(const Audited& object)
             volume.name, info.node, info.kind, info.filespace, info.object, info.version, info.versions, info.fs);
 }
 
-BfRc VolumeAudit::correct(tmSteps& changes, const BfContent& bitfile, const std::vector<Audited>& objects)
+BfRc VolumeAudit::correct(tmSteps& changes, const std::vector<Audited>& objects)
 {
     for (const Audited& object : objects) {
         std::uint32_t gone = 0;
         ImRc rc = imOk;
         if (object.health == BfHealth::wrongHeaderSize)
             rc = imSetHeaderSize(changes.txn(), object.id, object.headerSize);
-        else if (object.isBad() && !object.stays && isPrimary(bitfile))
+        else if (object.isBad() && !object.stays)
             rc = imDeleteWithDependents(changes, {.id = object.id, .process = this}, gone);
         if (const BfRc failed = unlessGone(rc)) return failed;
-        if (rc == imNotFound && object.health == BfHealth::unknown)
-            if (const BfRc failed = bfDestroyUnknown(changes.txn(), object.id)) return failed;
+        deleted += gone; // its whole group, when it has one
+        if (rc != imNotFound || object.health != BfHealth::unknown) continue;
+        if (const BfRc failed = bfDestroyUnknown(changes.txn(), object.id)) return failed;
+        deleted++;
     }
-    if (isPrimary(bitfile) || !countBad(objects, false)) return bfOk;
-    return bitfile.isCached ? bfDeleteCachedCopy(changes.txn(), bitfile.pool, bitfile.id)
-                            : bfDeleteBitfileCopy(changes.txn(), bitfile.pool, bitfile.id);
+    return bfOk;
 }
 
 // A mark also when nothing is to be repaired, so that clients get another copy.
@@ -226,7 +210,7 @@ BfRc VolumeAudit::change(const BfContent& bitfile, const std::vector<Audited>& o
     tmSteps changes(HERE);
     if (!changes.txn()) return bfNoMemory;
     if (corrects)
-        if (const BfRc rc = correct(changes, bitfile, objects); rc && rc != bfNotFound) return rc; // gone meanwhile
+        if (const BfRc rc = correct(changes, objects)) return rc;
     bool hasChanged = false;
     const BfRc marked = marks ? bfSetDamaged(changes.txn(), bitfile.pool, bitfile.id, isDamaged, hasChanged) : bfOk;
     if (marked && marked != bfNotFound) return marked; // it can have gone with its last object
@@ -257,11 +241,12 @@ BfRc VolumeAudit::audit(const BfContent& bitfile)
     for (const BfAudited& object : found) objects.push_back({object});
     if (const BfRc failed = decide(bitfile, objects)) return failed;
     for (const Audited& object : objects) tell(object);
-    if (options.fix != Fix::preview)
-        if (const BfRc failed = change(bitfile, objects)) return failed;
+    if (options.fix == Fix::preview)
+        deleted += countBad(objects, false);
+    else if (const BfRc failed = change(bitfile, objects))
+        return failed;
     items += objects.size();
     damaged += countBad(objects, true);
-    deleted += countBad(objects, false);
     headers += countHeaders(objects);
     return bfOk;
 }

@@ -92,7 +92,7 @@ ImRc VolumeDeletion::takeOff(const BfContent& bitfile)
     const bool isPrimary = poolTypeOf(bitfile.pool) == PoolType::primary;
     if (bitfile.isCached || !isPrimary) {
         files += objects.size();
-        return inventoryRc(isPrimary ? bfDeleteCachedCopy(steps.txn(), bitfile.pool, bitfile.id)
+        return inventoryRc(isPrimary ? bfDeleteCachedCopy(steps.txn(), bitfile.pool, bitfile.id, true)
                                      : bfDeleteBitfileCopy(steps.txn(), bitfile.pool, bitfile.id));
     }
     for (const std::uint64_t id : objects) {

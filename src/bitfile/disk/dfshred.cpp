@@ -183,7 +183,7 @@ private:
 };
 } // namespace
 
-// From behind the last one on, which follows.
+// The entries that come next after `last`, which becomes the last one taken.
 BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
 {
     static constexpr std::uint64_t mostFiles = 64, mostBytes = 64 << 20;

@@ -146,6 +146,7 @@ static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t&
 bool dfGiveWay(std::int32_t pool, std::uint64_t bytes)
 {
     static constexpr std::uint64_t least = 1 << 20;
+    int mostNeeded = 1000; // copies that are passed over; then the pool is full
     const std::uint64_t wanted = std::max(bytes, least);
     std::uint64_t freed = 0, open = 0; // what is committed, and what not yet
     const tmTxn reads(HERE);
@@ -158,9 +159,11 @@ bool dfGiveWay(std::int32_t pool, std::uint64_t bytes)
     int rc = reads ? tbOk : tbNoMemory;
     if (!rc)
         for (const CachedBitfile& row : cachedBitfiles.scan(reads, rc, pool)) {
-            if (freed + open >= wanted || !steps.txn()) break;
+            if (freed + open >= wanted || !mostNeeded || !steps.txn()) break;
             if (bfLockId(steps.txn(), BfLock::bitfile, row.id, LockMode::exclusive, false)) continue;
-            if (eraseCached(steps.txn(), row, open)) return freed > 0;
+            const BfRc failed = eraseCached(steps.txn(), row, open);
+            if (failed == bfInUse && mostNeeded--) continue;
+            if (failed) return freed > 0;
             if (steps.changed() && !commit()) break;
         }
     if (rc) (void)bfTableRc(HERE, rc, DIAG_TB_FETCH, cachedBitfiles);

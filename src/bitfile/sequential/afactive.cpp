@@ -50,8 +50,10 @@ static BfRc eraseCopies(tmTxnDesc* txn, std::uint64_t id)
 {
     BfTxn* const part = BfParticipate(txn);
     if (!part) return bfNoMemory;
+    bool isSpare = false;
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive)) return rc;
+    if (const BfRc rc = BfIsSpare(txn, id, isSpare); rc || !isSpare) return rc;
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
     for (const BfCopy& copy : copies)
         if (const BfRc rc = isInActivePool(copy) ? BfEraseCopy(*part, copy, nullptr) : bfOk) return rc;

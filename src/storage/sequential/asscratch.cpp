@@ -202,14 +202,16 @@ static SsRc check(std::uint32_t id)
     return ssOk;
 }
 
-// All that may have to be looked after, and how many scratch volumes the pools have.
+// Pending volumes and empty scratch volumes, and how many scratch volumes the pools have. After RESTORE DB a volume
+// that the database has never seen written can hold newer data: it stays in its pool, which writes to it next.
 static SsRc findEmpty(std::set<std::uint32_t>& found, std::map<std::int32_t, std::uint32_t>& counts)
 {
     tmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     int rc;
     for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc)) {
-        if (row.status == AsStatus::pending || (row.isScratch && !row.written)) found.insert(row.id);
+        const bool isEmptied = row.isScratch && !row.written && row.timesBegun;
+        if (row.status == AsStatus::pending || isEmptied) found.insert(row.id);
         if (asCountsAsScratch(row)) counts[row.pool]++;
         asProtectVolume(row); // if the server has ended before it could
     }

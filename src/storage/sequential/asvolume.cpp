@@ -179,12 +179,13 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     if (const SsRc rc = ssTableRc(HERE, updated, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
+    const bool goes = isToGo(old, row);
     const int more = int{asCountsAsScratch(row)} - int{asCountsAsScratch(old)};
-    part->atEnd([id = row.id, pool = row.pool, more](bool aborts) {
-        if (more && !aborts) asNoteScratch(pool, more);
-        asCheckEmpty(id); // it may have been kept for its access only
+    part->atEnd([row, goes, more](bool aborts) {
+        if (more && !aborts) asNoteScratch(row.pool, more);
+        if (goes || row.timesBegun) asCheckEmpty(row.id); // it may have been kept for its access only
     });
-    return isToGo(old, row) ? ssVolDeleted : ssOk;
+    return goes ? ssVolDeleted : ssOk;
 }
 
 // The transaction that has met the error is going to be aborted.
