@@ -401,7 +401,15 @@ ImRc ExpirationThread::removeFrom(const ExpiringObject& first)
         return imOk;
     }
     retention.isLocked = true;
-    ImRc rc = findGroups(txn, first);
+    ImRc rc = imCheckRestores(txn, first.node, first.fs);
+    if (rc == imLockConflict) {
+        std::string fs;
+        (void)imGetFsName(txn, first.node, first.fs, fs);
+        outMsgf(IMEXP_FS_RESTORED, outDisplayName(fs), admNodeNameForId(first.node));
+        place = {first, Behind::filespace};
+        return imOk;
+    }
+    if (!rc) rc = findGroups(txn, first);
     if (!rc) rc = fill(txn, first, batch);
     if (!rc && batch.done && run.keepsPosition(turn)) rc = keepPosition(txn, encodePosition(*batch.done));
     if (!rc) rc = imCommit(HERE, txn);

@@ -191,7 +191,7 @@ static ImRc endRestores(const ImFsDeletion& deletion, std::uint32_t id)
 {
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    const ImRc rc = imDeleteRestartableRestores(txn, deletion.node, id);
+    const ImRc rc = imCheckRestores(txn, deletion.node, id);
     if (rc == imLockConflict)
         outTextLogf(procListener(), IMFS_DEL_TXNABORT_PENDING_RESTORE, deletion.shownName, deletion.nodeName);
     return rc ? rc : imCommit(HERE, txn);

@@ -26,7 +26,6 @@
 
 static constexpr std::size_t batchSize = 512, largestBatch = 8192; // names that are searched at once
 
-enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 }; // fixed: stored; where the restore goes on
 struct RestorePoint {
     Phase phase = Phase::at;
     std::uint64_t id = 0;            // 0: at the begin
@@ -34,12 +33,12 @@ struct RestorePoint {
     bool isSecond = false;           // with a point in time: all has been searched once
 };
 
-// Older servers did not write the state: then rather some objects come twice.
+// Older servers did not write the state. Their restores begin anew: rather some objects come twice.
 static RestorePoint pointOf(const RestoreSession& row)
 {
-    const ImState state = row.pointInTime.isNone() ? ImState::active : ImState::inactive;
+    if (!row.restartState2) return {};
     return {static_cast<Phase>(row.restartPhase.value_or(1)), row.restartId.value_or(0),
-            row.restartState2 ? static_cast<ImState>(*row.restartState2) : state, row.restartState1.value_or(0) == 2};
+            static_cast<ImState>(*row.restartState2), row.restartState1 == 2};
 }
 
 struct ImRestoreBatch {
@@ -71,7 +70,6 @@ public:
     // As if the session had sent all that it has taken.
     ImRc record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches);
     void handBack(const ImRestoreShare& holder);
-    void miss();                    // an object that has gone since it was found
     std::uint16_t takeNewVolumes(); // how many have been found that nobody was told of
 
     const RestoreSession row;    // as it is stored
@@ -82,7 +80,6 @@ public:
     pkCondition changed;
     int sessions GUARDED_BY(mutex) = 0;
     bool isGivenUp GUARDED_BY(mutex) = false, isForgotten GUARDED_BY(mutex) = false;
-    bool isIncomplete GUARDED_BY(mutex) = false;
     std::vector<Batch> unsent GUARDED_BY(mutex); // in the order in which they were found
 
 private:
@@ -230,8 +227,8 @@ static ImRc addInOrder(tmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObje
     return imOk;
 }
 
-// With a point in time the inactive versions come first. Those that have become inactive meanwhile, or in a transaction
-// that had begun before, are searched at the end.
+// With a point in time the inactive versions come first. Those that have become inactive since the restore began are
+// searched at the end: their dates tell, which ascend in a filespace.
 ImRc ImRestore::find(Step& step)
 {
     tmTxn txn(HERE);
@@ -262,7 +259,7 @@ ImRc ImRestore::find(Step& step)
         step.end.id = found.id;
         step.end.state = found.state;
         examined++;
-        if (point.isSecond && found.deactivated.value_or(noDate) < AddDays(row.stamp, -1)) continue;
+        if (point.isSecond && found.deactivated.value_or(noDate) < row.stamp) continue;
         if (isOnWay && MatchPattern(found.high, wanted.high) && MatchPattern(found.low, wanted.low)) continue;
         BfOrder order;
         if (const ImRc failed = imGetRtrvOrder(txn, found.id, order, &orders)) return failed;
@@ -281,14 +278,13 @@ ImRc ImRestore::find(Step& step)
     return addInOrder(txn, onDisk, step.batch->objects);
 }
 
-// What has been listed or found by its id. Nothing is added when it has expired since.
+// What has been listed or found by its id. Nothing is added when it has been deleted since.
 ImRc ImRestore::addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects)
 {
     BackupObject backup;
     ImRc rc = ImGetBackupRow(txn, id, backup);
     if (!rc) rc = ImFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low);
     if (!rc) rc = imFetchInfo(txn, backup);
-    if (rc == imNotFound) miss();
     return rc == imNotFound ? imOk : rc ? rc : addWithBase(txn, std::move(backup), objects);
 }
 
@@ -484,7 +480,7 @@ ImRc ImRestore::take(const ImRestoreShare& holder, bool mayWait, const std::func
             const Unlocked unlocked(mutex);
             if (const ImRc rc = search()) return rc;
         } else if (isSearched() && unsent.empty() && !list.hasMore()) {
-            return isIncomplete ? imLockConflict : imEnd;
+            return imEnd;
         } else if (isSearched() && !mayWait) {
             batch = nullptr;
             return imOk;
@@ -532,7 +528,6 @@ ImRc ImRestore::record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::
     {
         const Locked lock(mutex);
         for (const Batch& batch : batches) batch->isCommitting = true;
-        if (isIncomplete) return imOk; // all will be sent anew
         next = pointWithout(&holder);
     }
     for (const Batch& batch : batches)
@@ -544,29 +539,22 @@ ImRc ImRestore::record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::
 
 void ImRestore::handBack(const ImRestoreShare& holder)
 {
-    bool isLeft = false;
+    bool mustStore; // what is left; or that nothing is, as the search can end after the last transaction
     {
         const Locked lock(mutex);
+        mustStore = isSearched();
         for (const Batch& batch : unsent) {
             if (batch->holder != &holder) continue;
             batch->holder = nullptr;
             batch->isCommitting = false;
-            isLeft = batch->isLeft = true;
+            mustStore = batch->isLeft = true;
         }
         list.release(&holder);
         changed.broadcast();
-        isLeft &= isStored && !isGivenUp && !isForgotten;
+        mustStore &= isStored && !isGivenUp && !isForgotten;
     }
-    if (isLeft && store(nullptr))
+    if (mustStore && store(nullptr))
         outDiagf(HERE, "Restore %s will send some files twice.", DateTimeStr(row.stamp).c_str());
-}
-
-// Its own files a node has deleted itself. Those of another one may be there in a newer version.
-void ImRestore::miss()
-{
-    if (row.sessionNode == row.node) return;
-    const Locked lock(mutex);
-    isIncomplete = isForgotten = true;
 }
 
 std::uint16_t ImRestore::takeNewVolumes()
@@ -621,8 +609,6 @@ void ImRestoreShare::hasCommitted()
     if (!batches.empty()) batches.erase(batches.begin(), batches.end() - 1);
     restore->changed.broadcast();
 }
-
-void ImRestoreShare::miss() { restore->miss(); }
 
 void ImRestoreShare::forget()
 {

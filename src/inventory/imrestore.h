@@ -40,10 +40,11 @@ struct ImRestoreClient { // a session's node, and its user; empty: all of them
 // Forgets those that are older than their option says, in a transaction of its own.
 void imPurgeExpiredRestores();
 
-// Before backups of these names are replaced or go away; without names those of the whole filespace. imLockConflict: a
-// restore of the node itself needs them.
-[[nodiscard]] ImRc imDeleteRestartableRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs,
-                                               const StoredNames* names = nullptr);
+// Before anything in a filespace expires, moves or is deleted with it. imLockConflict: a restore, by whichever node,
+// runs there or can be taken up again, and has not sent everything yet. Who replaces a backup, or makes it inactive,
+// gives its names: then only the node's own restores count, and only those that bring it.
+[[nodiscard]] ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs,
+                                   const StoredNames* names = nullptr);
 
 // ---- A running restore ---------------------------------------------------------------------------------------------
 
@@ -65,10 +66,8 @@ public:
     std::uint16_t takeNewVolumes(); // sequential ones that it needs, and of which no session's client knows
     // The object stays until the next call. Null: the next call waits for what others may leave to it, so that the
     // session commits what it has sent, and lays down what others may wait for. imEnd: all is sent, by whomever;
-    // imLockConflict: but for files that another node had and that have gone meanwhile, so that the restore is to begin
-    // anew; imCancelled.
+    // imCancelled.
     [[nodiscard]] ImRc next(const ImRestoreObject*& object);
-    void miss(); // the last object is no longer there
 
     // When the transaction commits, everything up to the last object is sent; the second one says that it has.
     void recordIn(tmTxnDesc* txn);

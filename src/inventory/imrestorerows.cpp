@@ -104,7 +104,8 @@ ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, restoreSessions);
 }
 
-// Clients know a restore by the second in which it began.
+// Clients know a restore by its stamp: the second in which it began, or the last one before that was free. Versions
+// that become inactive later have no earlier date.
 ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
 {
     int rc;
@@ -112,7 +113,7 @@ ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     RestoreObject left; // of one that has just ended
     for (stamp = LocalDate(); taken.count(stamp) || !(rc = restoreObjects.first(txn, left, stamp));)
-        stamp = AddSeconds(stamp, 1);
+        stamp = AddSeconds(stamp, -1);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
 }
 
@@ -170,11 +171,10 @@ ImRc imResetRestoreSessions(tmTxnDesc* txn)
     return imOk;
 }
 
-// The end of some could not be written for lack of room.
+// The rows of some say that they run, though they have ended: there was no room to write it.
 static bool isExpired(const RestoreSession& row)
 {
-    const bool runs = imIsRestoreRunning(row) && imRunsRestore(row.stamp);
-    return !runs && SecondsBetween(LocalDate(), row.stamp) / 60 >= options.restoreIntervalMinutes;
+    return !imRunsRestore(row.stamp) && SecondsBetween(LocalDate(), row.stamp) / 60 >= options.restoreIntervalMinutes;
 }
 
 static ImRc forgetExpired()
@@ -221,26 +221,39 @@ void imPurgeExpiredRestores()
         if (ImRestoreList(stamp).clear()) return;
 }
 
+// ---- What restores need --------------------------------------------------------------------------------------------
+
+// A client that has everything may never end its restore: a restored system starts anew.
+static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
+{
+    if (isExpired(row)) return imOk;
+    if (imRunsRestore(row.stamp) || row.restartPhase != static_cast<std::uint8_t>(Phase::finished))
+        return imLockConflict;
+    RestoreObject left;
+    const int rc = restoreObjects.first(txn, left, row.stamp);
+    if (rc == tbNotFound) return imOk;
+    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects) : imLockConflict;
+}
+
 // Asked for each backup: mostly one look tells that there is none. The caller's transaction goes on to lock filespaces,
-// so that it must not lock the restores itself. Those of other nodes do without what the owner changes: he does not see
-// them, and could not end them.
-ImRc imDeleteRestartableRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames* names)
+// so that it must not lock the restores itself. A node cannot see or end those of others, so they don't keep it from
+// storing.
+ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames* names)
 {
     RestoreSession any;
     int rc = restoreSessions.first(txn, any, node, fs);
     if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
-    bool hasExpired = false;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc, node, fs)) {
-        if (row.sessionNode != node) continue;
+        if (names && row.sessionNode != node) continue;
+        const ImRc checked = checkRestore(txn, row);
+        if (!checked) continue;
+        if (checked != imLockConflict || !names) return checked;
         RestoreSession full = row;
         full.options.clear();
         const ImRc failed = imFetchRestoreTexts(txn, full);
         if (failed == imNotFound) continue;
         if (failed) return failed;
-        if (names && !(MatchPattern(names->high, full.high) && MatchPattern(names->low, full.low))) continue;
-        if (!isExpired(row)) return imLockConflict;
-        hasExpired = true;
+        if (MatchPattern(names->high, full.high) && MatchPattern(names->low, full.low)) return imLockConflict;
     }
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
-    return hasExpired ? forgetExpired() : imOk;
+    return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
 }

@@ -6,6 +6,8 @@
 #include "db/tm.h"
 #include "inventory/imrestore.h"
 
+enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 }; // fixed: stored; where the search goes on
+
 // All of them; with the intent, single rows whose filespace is locked, too.
 [[nodiscard]] ImRc LockRestoreSession(tmTxnDesc* txn, LockMode mode);
 [[nodiscard]] ImRc LockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode);

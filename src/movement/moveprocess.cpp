@@ -131,7 +131,7 @@ bool RestoredFilespaces::has(tmTxnDesc* txn, const BfContent& bitfile)
 {
     const auto [filespace, isNew] = known.emplace(std::pair(bitfile.node, bitfile.group), false);
     if (!isNew) return filespace->second;
-    filespace->second = imDeleteRestartableRestores(txn, bitfile.node, bitfile.group) == imLockConflict;
+    filespace->second = imCheckRestores(txn, bitfile.node, bitfile.group) == imLockConflict;
     if (!filespace->second) return false;
     hasSome = true;
     std::string name;

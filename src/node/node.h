@@ -188,6 +188,9 @@ struct NodeAnswer { // what an answer of another component is for a client
 // Whoever works as one user of the node changes nothing of the others, and gives them nothing. nodeNotAuthorized.
 [[nodiscard]] int nodeCheckUser(const NodeSession& node, std::string_view owner);
 [[nodiscard]] int nodeCheckOwner(const NodeSession& node, const ImObjectDesc& object); // of the backups of that name
+// Before a backup is replaced, or made inactive as its file is gone. nodeRestoreRuns: a restore of the node still has
+// to bring it, and the file may only not be back yet.
+[[nodiscard]] int nodeAdmitChange(NodeSession& node, const ImObjectDesc& object);
 
 int SmDoEventLog(NodeSession& node, const Verb& verb); // also while the session waits for something else
 

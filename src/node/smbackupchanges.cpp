@@ -84,6 +84,7 @@ static int changeOwn(NodeSession& node, const ImObjectDesc& object, ImChange wan
 static int SmDoBackDel(NodeSession& node, const Verb& verb)
 {
     const ImObjectDesc object = objectInGroup(node, verb);
+    if (const int reason = nodeAdmitChange(node, object)) return reason;
     return changeOwn(node, object, ImBackupDeactivate{object});
 }
 

@@ -132,7 +132,7 @@ static int checkDeletion(const NodeSession& node, ImFsDeletion& deletion)
 static int checkRestores(const NodeSession& node, const ImFsDeletion& deletion)
 {
     if (!deletion.backups) return nodeOk;
-    const ImRc rc = imDeleteRestartableRestores(*node.txn, deletion.node, deletion.ids[0]);
+    const ImRc rc = imCheckRestores(*node.txn, deletion.node, deletion.ids[0]);
     if (rc != imLockConflict) return nodeReasonOf(node, rc);
     outMsgf(IMFS_DEL_TXNABORT_PENDING_RESTORE, deletion.shownName, deletion.nodeName);
     return nodeRestoreRuns;

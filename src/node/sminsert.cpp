@@ -172,11 +172,10 @@ static void count(NodeSession& node, ObjectCounts SESSDESC::*counts, std::uint64
     (node.sess.*counts).bytesIn += node.sess.objectBytes - bytesBefore;
 }
 
-// While a restore can be taken up again, what it needs is not replaced.
-static int admitBackup(NodeSession& node, const ImObjectDesc& object)
+int nodeAdmitChange(NodeSession& node, const ImObjectDesc& object)
 {
     const StoredNames names{object.high, object.low};
-    const ImRc rc = imDeleteRestartableRestores(*node.txn, object.node, object.fs, &names);
+    const ImRc rc = imCheckRestores(*node.txn, object.node, object.fs, &names);
     if (rc != imLockConflict) return nodeReasonOf(node, rc);
     std::string fsName;
     if (const int reason = findFsName(node, object.fs, fsName)) return reason;
@@ -190,7 +189,7 @@ static int storeObject(NodeSession& node, NewObject& insert)
 {
     if (const int rc = bind(node, insert)) return rc;
     if (insert.copy == ImCopy::backup)
-        if (const int rc = admitBackup(node, insert.object)) return rc;
+        if (const int rc = nodeAdmitChange(node, insert.object)) return rc;
     if (insert.copy == ImCopy::archive)
         if (const int rc = admitArchive(node, insert)) return rc;
     if (const int rc = assignId(node, insert)) return rc;

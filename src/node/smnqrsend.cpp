@@ -225,7 +225,7 @@ int RestoreTransfer::endGroup()
 
 // ---- One object ----------------------------------------------------------------------------------------------------
 
-// It may have expired, or the right to read it, since it was found.
+// It may have been deleted, or the right to read it, since it was found.
 ImRc RestoreTransfer::isAvailable()
 {
     const ImRc rc = imGetObject(*node.txn, object->backup.id, stored);
@@ -314,7 +314,6 @@ int RestoreTransfer::run()
             continue;
         }
         const ImRc gone = isAvailable();
-        if (gone == imNotFound) share.miss();
         if (gone == imNotFound || gone == imNotAuthorized) continue;
         int reason = nodeReasonOf(node, gone);
         if (!reason && !group) reason = beginGroup();

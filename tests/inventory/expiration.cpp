@@ -3,6 +3,7 @@
 
 #include "bitfile/bf.h"
 #include "bitfile/bftables.h"
+#include "command/admdate.h"
 #include "db/icvolhist.h"
 #include "device/pvrclass.h"
 #include "inventory/imarchive.h"
@@ -97,6 +98,7 @@ protected:
     }
     static void expire(const ImExpiration& wanted = {.isQuiet = true})
     {
+        ASSERT_EQ(admAcceptServerDate(), admOk); // days have passed in a moment
         ASSERT_EQ(begin(wanted), procOk);
         waitForEnd();
     }

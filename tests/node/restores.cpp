@@ -124,6 +124,14 @@ protected:
         }
         return ann.endTxn();
     }
+    void letBobRead()
+    {
+        using namespace vb::AuthDef;
+        const std::string all = EncodePattern("*");
+        VerbBuilder rule(VB_AuthDef);
+        rule.set(ruleType, 11).set(node, "BOB").set(owner, all).set(fsId, fs).set(hl, all).set(ll, all);
+        EXPECT_EQ(enter({.name = "ANN"}).change(rule), nodeOk);
+    }
     // With these limits each object has a transaction of its own.
     VerbBuilder request(Date stamp = {}, bool ends = false, std::uint32_t txnBytes = 0,
                         const std::string& name = "ANN") const
@@ -200,8 +208,7 @@ TEST_F(NodeRestores, TheClientGetsWhatIsThere)
         EXPECT_EQ(ann.files["/dir/a"], 100000u);
         EXPECT_EQ(ann.files["/dir/b"] + ann.files["/dir/empty"], 0u);
         EXPECT_TRUE(isInterrupted()); // until the client says that it has everything
-        command("update node ann backdelete=yes");
-        EXPECT_EQ(enter({.name = "ANN"}).change(VerbBuilder(VB_FSDel).set(vb::FSDel::fsId, fs)), nodeRestoreRuns);
+        EXPECT_EQ(backUp({"/a"}, 0), nodeOk) << "it may have started anew, and never say so";
         EXPECT_EQ(ann.restore(request(ann.stamp, true)), nodeOk);
         EXPECT_TRUE(known().empty());
     }
@@ -375,7 +382,18 @@ TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
     EXPECT_EQ(restoreObjects.first(reader, left[0]), tbNotFound);
 }
 
-TEST_F(NodeRestores, KeepTheirFilesOnTheirVolumes)
+TEST_F(NodeRestores, ToAPointInTimeThatHaveBroughtAllHoldUpNothing)
+{
+    addVolume("backuppool");
+    EXPECT_EQ(backUp({"/a"}, 1000), nodeOk);
+    RestoreClient ann(server.connect());
+    EXPECT_EQ(ann.restore(request().set(vb::NoQueryRestore::pitDate, LatestDate())), nodeOk);
+    ann.leave();
+    EXPECT_TRUE(isInterrupted());
+    EXPECT_EQ(backUp({"/a"}, 0), nodeOk) << "the last transaction ended before the search did";
+}
+
+TEST_F(NodeRestores, KeepTheirFilesOnTheirVolumesAndTheirFilespace)
 {
     useFilePool();
     EXPECT_EQ(backUp({"/a", "/b"}, 50000), nodeOk);
@@ -387,6 +405,13 @@ TEST_F(NodeRestores, KeepTheirFilesOnTheirVolumes)
     answerTo("move nodedata ann fromstgpool=filepool");
     EXPECT_TRUE(server.says(BF_RESTORE_IN_PROGRESS));
     EXPECT_TRUE(server.says(BF_MOVEDATA_LOCK_CONFLICT));
+    command("update node ann backdelete=yes");
+    EXPECT_EQ(enter({.name = "ANN"}).change(VerbBuilder(VB_FSDel).set(vb::FSDel::fsId, fs)), nodeRestoreRuns);
+    EXPECT_EQ(backUp({"/a"}, 0), nodeRestoreRuns);
+    VerbBuilder gone(VB_BackDel);
+    gone.set(vb::BackDel::fsId, fs).set(vb::BackDel::objType, 1);
+    gone.set(vb::BackDel::hl, "/dir").set(vb::BackDel::ll, "/a");
+    EXPECT_EQ(enter({.name = "ANN"}).change(gone), nodeRestoreRuns) << "a backup that begins amid it";
 }
 
 TEST_F(NodeRestores, ASequentialVolumeIsReadFromItsBegin)
@@ -423,7 +448,7 @@ TEST_F(NodeRestores, NeedNoRoomInTheLog)
 TEST_F(NodeRestores, BringBackWhatWasThereAtSomeTime)
 {
     constexpr int count = 1100; // more than are searched at once
-    const Date stored{124, 1, 1}, then{124, 2, 1}, replaced{124, 3, 1};
+    const Date stored{124, 1, 1}, then{124, 2, 1}, replaced = AddSeconds(LocalDate(), -60);
     std::map<std::string, int> expected;
     for (int i = 0; i < count; i++) {
         BackupObject object{idOf("ANN"), fs, ImState::inactive, ImObject::file, "/dir", "/" + std::to_string(i), 1};
@@ -518,20 +543,10 @@ TEST_F(NodeRestores, SessionsShareTheWork)
     EXPECT_EQ(first.results.size(), count);
 }
 
-TEST_F(NodeRestores, OfAnotherNodeHoldUpNothing)
+TEST_F(NodeRestores, OfAnotherNodeHoldUpNoBackupButExpiration)
 {
-    using namespace vb::AuthDef;
     for (const char* const name : {"/a", "/b", "/c"}) file(name);
-    const std::string all = EncodePattern("*");
-    EXPECT_EQ(enter({.name = "ANN"})
-                  .change(VerbBuilder(VB_AuthDef)
-                              .set(ruleType, 11)
-                              .set(node, "BOB")
-                              .set(owner, all)
-                              .set(fsId, fs)
-                              .set(hl, all)
-                              .set(ll, all)),
-              nodeOk);
+    letBobRead();
     RestoreClient bob(server.connect(), true, "BOB");
     EXPECT_EQ(bob.restore(request(), 0), -1);
     bob.leave();
@@ -549,40 +564,53 @@ TEST_F(NodeRestores, OfAnotherNodeHoldUpNothing)
     EXPECT_EQ(backUp({"/a", "/b", "/c"}, 0), nodeOk);
     command("expire inventory");
     EXPECT_TRUE(untilTrue([] { return !procIsRunning("Expiration"); }));
+    EXPECT_EQ(server.count(IMEXP_FS_RESTORED), 1u);
     EXPECT_TRUE(again.confirm());
-    EXPECT_EQ(again.goOn(), nodeWriteFailed) << "there are newer ones";
-    again.results.clear();
-    EXPECT_EQ(again.restore(request(again.stamp)), nodeOk);
-    EXPECT_EQ(again.results.size(), 3u);
+    EXPECT_EQ(again.goOn(), nodeOk);
+    EXPECT_EQ(again.files, (std::map<std::string, std::size_t>{{"/dir/a", 100}, {"/dir/b", 100}, {"/dir/c", 100}}));
 }
 
 TEST_F(NodeRestores, ToAPointInTimeBringWhatBecomesActiveOrInactiveMeanwhile)
 {
     using namespace vb::BackDel;
     command("update node ann backdelete=yes");
+    // The node itself cannot change what its own restore brings.
+    letBobRead();
     constexpr std::size_t count = 600; // more than are found at once
+    std::size_t wantedCount = 0;
     for (const bool isBrokenOff : {false, true}) {
-        for (std::size_t i = 0; i < count; i++) file("/" + std::to_string(i));
+        const std::string name = isBrokenOff ? "/again" : "/";
         const Date then = LatestDate();
+        for (std::size_t i = 0; i < count; i++) { // every other one is replaced
+            BackupObject old{idOf("ANN"), fs, ImState::active, ImObject::file, "/dir", name + std::to_string(i), 1};
+            old.managementClass = 1;
+            old.inserted = then;
+            if (i % 2 == 0) old.state = ImState::inactive;
+            if (i % 2 == 0) old.deactivated = AddSeconds(then, 1);
+            store(old);
+        }
         clockJump(1);
         std::vector<std::uint64_t> newer;
-        for (std::size_t i = 0; i < count; i += 2) newer.push_back(file("/" + std::to_string(i)));
+        for (std::size_t i = 0; i < count; i += 2) newer.push_back(file(name + std::to_string(i)));
         const auto wanted = [&](Date stamp) { return request(stamp).set(vb::NoQueryRestore::pitDate, then); };
-        RestoreClient first(server.connect()), second(server.connect());
+        RestoreClient first(server.connect(), true, "BOB"), second(server.connect(), true, "BOB");
         EXPECT_EQ(first.restore(wanted({}), 0), -1);
         if (isBrokenOff) first.leave();
         EXPECT_TRUE(!isBrokenOff || isInterrupted());
         NodeClient ann = enter({.name = "ANN"});
         VerbBuilder gone(VB_BackDel);
         gone.set(fsId, fs).set(objType, 1).set(hl, "/dir").set(copyGroupId, 1);
-        for (std::size_t i = 1; i < count; i += 2) EXPECT_EQ(ann.change(gone.set(ll, "/" + std::to_string(i))), nodeOk);
+        for (std::size_t i = 1; i < count; i += 2)
+            EXPECT_EQ(ann.change(gone.set(ll, name + std::to_string(i))), nodeOk);
         for (const std::uint64_t id : newer)
             EXPECT_EQ(
                 ann.change(VerbBuilder(VB_ObjectDel).set(vb::ObjectDel::repository, 11).set(vb::ObjectDel::objId, id)),
                 nodeOk);
         EXPECT_TRUE(isBrokenOff || first.confirm());
         EXPECT_EQ(isBrokenOff ? second.restore(wanted(first.stamp)) : first.goOn(), nodeOk);
-        EXPECT_EQ((isBrokenOff ? second : first).results.size(), count);
+        wantedCount += count;
+        EXPECT_EQ((isBrokenOff ? second : first).results.size(), wantedCount);
+        wantedCount -= count / 2; // which are gone by now
         clockJump(1);
     }
     clockJump(-4);
