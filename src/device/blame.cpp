@@ -10,78 +10,62 @@
 
 namespace
 {
-struct Suspicion : PvrFailure {
-    bool isAgainstDrive = !isOfCartridge, isAgainstVolume = !volume.empty();
-    bool isProven = false; // the volume is bad: nothing speaks against the drive, and other places need no second one
+struct Failure : PvrFailure {
+    bool isAgainstDrive = !isOfCartridge, isAgainstVolume = true; // until it works
+    bool isProven = false;                                        // the volume is bad
     bool wasAsked = false;
     std::uint64_t sinceNs = clockMonotonicNs();
 
-    std::uint64_t ageNs() const { return clockMonotonicNs() - sinceNs; }
-    bool isDrives() const { return isAgainstDrive && !isProven; }
-    bool isOf(const PvrFailure& now) const { return volume == now.volume && work == now.work; }
+    bool isSame(const PvrFailure& now) const { return volume == now.volume && work == now.work && block == now.block; }
+    bool proves(const PvrFailure& now) const
+    {
+        if (volume.empty() || volume != now.volume) return false;
+        if (isProven && now.isOfCartridge) return true; // further blocks need no second drive
+        return isAgainstVolume && isSame(now) && (device != now.device || !(isAgainstDrive || now.hasOtherDrive));
+    }
 };
 } // namespace
 
-static constexpr std::uint64_t minuteNs = 60'000'000'000;
-static pkMutex mutex("suspected drives");
-static std::vector<Suspicion> all GUARDED_BY(mutex);
-
-// One that cannot be written loses little by that: its files are still there.
-static bool isVolumes(const PvrFailure& now) REQUIRES(mutex)
-{
-    const bool needsOther = now.work != PvrWork::write && now.hasOtherDrive;
-    return std::any_of(all.begin(), all.end(), [&](const Suspicion& one) {
-        const bool isProof = one.device != now.device || (!one.isAgainstDrive && !needsOther);
-        const bool isBad = (one.isProven && now.isOfCartridge) || (one.block == now.block && isProof);
-        return one.isAgainstVolume && one.isOf(now) && isBad;
-    });
-}
-
-static bool isDrives(const PvrFailure& now) REQUIRES(mutex)
-{
-    if (now.work == PvrWork::write && !now.isOfDrive) return false; // it can still read
-    const std::size_t most = now.isOfDrive ? 1 : 2;                 // volumes that may be bad one after the other
-    std::set<std::string> volumes;
-    for (const Suspicion& one : all)
-        if (one.isDrives() && one.device == now.device) volumes.insert(one.volume);
-    return volumes.size() > most;
-}
+static pkMutex mutex("failures of drives");
+static std::vector<Failure> all GUARDED_BY(mutex);
 
 PvrBlame pvrBlame(const PvrFailure& now)
 {
+    static constexpr std::size_t most = 2; // volumes that may be bad one after the other
     const Locked lock(mutex);
-    std::erase_if(all, [](const Suspicion& one) { return one.ageNs() > 10 * minuteNs; });
-    const bool isBad = isVolumes(now);
-    std::erase_if(all, [&now](const Suspicion& one) {
-        return one.device == now.device && one.isOf(now) && one.block == now.block;
-    });
-    all.push_back({now});
-    if (isBad) {
-        for (Suspicion& one : all)
-            if (one.volume == now.volume) one.isProven = true, one.sinceNs = all.back().sinceNs;
+    if (std::any_of(all.begin(), all.end(), [&now](const Failure& one) { return one.proves(now); })) {
+        for (Failure& one : all)
+            if (one.volume == now.volume) one.isProven = true, one.isAgainstDrive = false;
         return PvrBlame::volume;
     }
-    if (!isDrives(now)) return PvrBlame::nobody;
-    std::erase_if(all, [&now](const Suspicion& one) { return one.device == now.device; });
+    std::erase_if(all, [&now](const Failure& one) { return one.device == now.device && one.isSame(now); });
+    all.push_back({now});
+    std::set<std::string> volumes;
+    for (const Failure& one : all)
+        if (one.isAgainstDrive && one.device == now.device) volumes.insert(one.volume);
+    if (volumes.size() <= most) return PvrBlame::nobody;
+    std::erase_if(all, [&now](const Failure& one) { return one.device == now.device; });
     return PvrBlame::drive;
 }
 
 void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work, std::uint32_t block)
 {
+    static constexpr std::uint64_t hourNs = 3'600'000'000'000;
     const Locked lock(mutex);
-    for (Suspicion& one : all) {
-        if (one.device == device && one.work <= work) one.isAgainstDrive = false;
-        if (one.volume == volume && one.work <= work && one.block == block) one.isAgainstVolume = false;
+    for (Failure& one : all) {
+        if (one.work > work) continue;
+        if (one.device == device) one.isAgainstDrive = false;
+        if (one.volume == volume && (one.block == block || !one.block)) one.isAgainstVolume = false; // 0: its label
     }
-    std::erase_if(all, [](const Suspicion& one) { return !one.isAgainstDrive && !one.isAgainstVolume; });
+    std::erase_if(all, [](const Failure& one) {
+        return !(one.isAgainstDrive || one.isAgainstVolume) || clockMonotonicNs() - one.sinceNs > hourNs;
+    });
 }
 
 bool pvrIsDoubtful(const std::string& volume, bool once)
 {
     const Locked lock(mutex);
-    bool is = false;
-    for (Suspicion& one : all)
-        if (one.volume == volume && one.isDrives() && one.ageNs() < minuteNs)
-            is |= !std::exchange(one.wasAsked, true) || !once;
-    return is;
+    return std::count_if(all.begin(), all.end(), [&](Failure& one) {
+        return one.isAgainstDrive && one.volume == volume && (!std::exchange(one.wasAsked, true) || !once);
+    });
 }

@@ -49,22 +49,20 @@ static bool isOfAccess(int code, const DeviceError& error)
 static PvrWork workOf(std::string_view operation)
 {
     const bool writes = operation == "WRITE" || operation == "FLUSH" || operation == "LOCATE";
-    return operation == "READ" ? PvrWork::read : writes ? PvrWork::write : PvrWork::label;
+    return writes ? PvrWork::write : PvrWork::read;
 }
 
-static PvrBlame blame(const std::string& device, const std::string& volume, const char* operation,
+static PvrBlame blame(const std::string& device, const std::string& volume, std::string_view operation,
                       const DeviceError& error, std::uint32_t block, bool readsOthers)
 {
-    static constexpr unsigned mediumError = 3, hardwareError = 4, mediumFault = 0x51, cartridgeFault = 0x52;
+    static constexpr unsigned mediumError = 3, mediumFault = 0x51, cartridgeFault = 0x52;
     const bool isOfCartridge =
         readsOthers || (error.key() == mediumError && (error.asc() == mediumFault || error.asc() == cartridgeFault));
-    const PvrWork work = workOf(operation);
-    if (work != PvrWork::read) block = 0; // it was in the way to that
-    if (readsOthers) pvrHasWorked(device, volume, PvrWork::read);
     DriveView at;
     if (volume.empty()) (void)MmsFindDriveAt(device, at);
-    return pvrBlame({device, volume.empty() ? at.volume : volume, work, isOfCartridge, error.key() == hardwareError,
-                     MmsHasFreeDrive(device), block});
+    if (operation != "READ") block = 0; // it was in the way to that
+    return pvrBlame({device, volume.empty() ? at.volume : volume, workOf(operation), block, isOfCartridge,
+                     MmsHasOtherDrive(device)});
 }
 
 static std::string hexadecimal(const std::vector<std::byte>& bytes)

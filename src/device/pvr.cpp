@@ -117,8 +117,7 @@ static bool hasDrives(const Needs& needs, bool areFree) REQUIRES(mutex)
     if (areFree)
         for (const auto& [id, points] : mountPoints)
             for (const PvrMount& one : points.inUse)
-                if (const auto at = wanted.find({one.devClass->library, one.devClass->type});
-                    at != wanted.end() && !one.isWaiting)
+                if (const auto at = wanted.find({one.devClass->library, one.devClass->type}); at != wanted.end())
                     at->second++;
     return std::all_of(wanted.begin(), wanted.end(), [](const auto& one) {
         return one.second <= MmsCountAvailableDrives(one.first.first, one.first.second);
@@ -540,17 +539,6 @@ static bool isOwn(const PvrMount& one, const std::string& library, DeviceType ty
     const ThreadContext me = pkGetThreadContext();
     const bool isMine = one.user.process == me.process && (me.process || one.user.session == me.session);
     return isMine && !one.endUser && one.devClass->library == library && one.devClass->type == type;
-}
-
-void pvrNoteWaiting(const std::string& library, DeviceType type, bool waits)
-{
-    const Locked lock(mutex);
-    std::vector<PvrMount*> own;
-    for (auto& [id, points] : mountPoints)
-        for (PvrMount& one : points.inUse)
-            if (isOwn(one, library, type)) own.push_back(&one);
-    for (PvrMount* const one : own) one->isWaiting = waits && own.size() == 1 && one->volume.empty();
-    changed.broadcast();
 }
 
 bool pvrWaitsForItself(const std::string& library, DeviceType type, std::size_t failing)

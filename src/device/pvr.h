@@ -68,7 +68,6 @@ struct PvrMount { // a mount point in use
     std::function<bool()> endUser{};     // who has it elsewhere; called without a mutex
     std::uint64_t number = 0;            // of one that is lent
     bool isAsked = false;                // to end
-    bool isWaiting = false;              // for another drive than the free one: others can have that
     const void* keeper = nullptr;        // has given it back, and still has it until somebody needs it
     std::uint64_t keptUntilNs = 0;       // from then on by anybody
 };

@@ -473,7 +473,7 @@ static void noteUse(const MmsDrive& drive, const LibShareClose& close)
 {
     MmsLogBytesProcessed(drive.device(), close.kilobytes);
     if (close.needsCleaning) MmsDriveWantsCleaning(drive.device());
-    if (close.isDriveBroken) MmsDriveIsBroken(drive.definition());
+    if (close.hasDriveFailed || close.isDriveBroken) MmsDriveHasFailed(drive.definition(), close.isDriveBroken);
 }
 
 static LentPointer split(Lent& one, const LibShareClose& close)

@@ -206,10 +206,7 @@ PvrOpenVolume::PvrOpenVolume(PvrRequest wanted) : request(std::move(wanted))
 PvrOpenVolume::~PvrOpenVolume()
 {
     const PvrWork work = request.mode == PvrMode::read ? PvrWork::read : PvrWork::write;
-    if (drive && worksWell) {
-        pvrHasWorked(drive->device(), name, work);
-        MmsDriveHasWorked(drive->definition());
-    }
+    if (drive && worksWell) pvrHasWorked(drive->device(), name, work);
     const Locked lock(openMutex);
     allOpen.remove(this);
 }

@@ -10,13 +10,9 @@
 
 #include "device/pvr.h"
 
-// The calling session or process alone has more mount points there than drives are left, without so many that fail: the
-// one that it needs next would come free only when it ends.
+// True: the calling session or process has all drives itself that it can use there, and would wait for its own end.
+// `failing`: so many of the drives are of no use to it.
 bool pvrWaitsForItself(const std::string& library, DeviceType type, std::size_t failing = 0);
-
-// The calling session or process waits for a better drive than the free one, or does so no longer. Others can have its
-// mount point meanwhile; but who has further ones keeps them all, lest two wait for each other's drives.
-void pvrNoteWaiting(const std::string& library, DeviceType type, bool waits);
 
 // The calling session wants what it writes to to stay in its drive until it ends.
 bool pvrKeepsForSession();

@@ -127,6 +127,7 @@ static bool DoCloseVol(LibrarySession& session, const Verb& verb)
                               .dismounts = verb[mpStatus] != 0,
                               .waits = verb[syncDismount] != 0,
                               .needsCleaning = verb[needsCleaning] != 0,
+                              .hasDriveFailed = verb[noReuse] != 0,
                               .isDriveBroken = verb[offline] != 0,
                               .kilobytes = std::uint64_t{verb[kbytesHigh]} << 32 | verb[kbytesLow]};
     std::uint32_t token = verb[mpTokenPlus1] - 1;

@@ -326,6 +326,7 @@ int smCloseVol(SmServSess& manager, const LibShareClose& close, std::uint32_t& t
             .set(volume, cut(close.volume, longestVolume))
             .set(owner, cut(admGetServerName(), longestServer))
             .set(value21, close.retentionMinutes)
+            .set(noReuse, close.hasDriveFailed)
             .set(mpStatus, close.dismounts)
             .set(needsCleaning, close.needsCleaning)
             .set(syncDismount, close.waits)

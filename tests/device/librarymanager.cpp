@@ -101,6 +101,25 @@ TEST_F(LibraryManager, GivesVolumesToTheNewNameOfAClient)
     EXPECT_EQ(open(*other, acquire(*other), "VOL000"), "VOL000");
 }
 
+TEST_F(LibraryManager, GivesOutADriveThatHasFailedLast)
+{
+    ServerSession branch = as("BRANCH");
+    const LibShareToken token = acquire(*branch);
+    LibShareOpen open{.writes = true};
+    std::string failed;
+    for (const bool fails : {true, false, false}) { // else drives are used in turn
+        int result = 0;
+        ASSERT_EQ(smOpenVol(*branch, tapes, token, open, result), libShareOk);
+        EXPECT_NE(open.drive, failed);
+        if (fails) failed = open.drive;
+        std::uint32_t number = token.number;
+        EXPECT_EQ(smCloseVol(*branch,
+                             {.volume = open.volume, .dismounts = true, .waits = true, .hasDriveFailed = fails},
+                             number),
+                  libShareOk);
+    }
+}
+
 // An idle volume stays where it is for its client, and makes room for others.
 TEST_F(LibraryManager, FetchesIdleVolumesForOthers)
 {

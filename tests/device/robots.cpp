@@ -321,7 +321,7 @@ TEST_F(Robots, LetNobodyWaitForADriveThatOnlyHeHas)
     const std::string from = valueOf("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'");
     EXPECT_NE(joe->run("MOVE DATA " + from + " WAIT=YES").rc, RC_OK);
     EXPECT_TRUE(server.says(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT));
-    EXPECT_EQ(run("SELECT ONLINE FROM DRIVES ORDER BY ONLINE").rows, (Rows{{"NO"}, {"YES"}}));
+    EXPECT_EQ(run("SELECT ACCESS FROM VOLUMES WHERE VOLUME_NAME='" + from + "'").rows, (Rows{{"READWRITE"}}));
 }
 
 TEST_F(Robots, EndAMountThatAllDrivesRefuse)
@@ -528,6 +528,7 @@ TEST_F(Robots, GoOnWithoutADriveAndComeBackToIt)
     options.busyOpenTimeoutSeconds = 60;
     options.driveAcquireRetries = 0;
     EXPECT_EQ(others.close(), 0);
+    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // else it is asked within half a minute
 
     library.add("drive0", "ODD001L5");
     library.spoil("changer A5 4/15/01");
@@ -564,18 +565,6 @@ TEST_F(Robots, GoOnWithTheVolumeInTheDriveWhereThatIsAskedFor)
     for (std::thread& waiter : waiters) waiter.join();
     options.searchMountPointQueue = false;
     EXPECT_EQ(served, (std::vector<std::string>{"VOL001L5", "VOL002L5"}));
-}
-
-TEST_F(Robots, LendTheDriveThatSomebodyPassesOverUnlessHeHasAnother)
-{
-    const DevClassPointer tapes = pvrFindDevClass("TAPES");
-    for (const std::size_t count : {1u, 2u}) {
-        std::vector<PvrMountPoint> his, others;
-        ASSERT_EQ(PvrMountPoint::acquireAll(std::vector(count, tapes), PvrRank::process, false, his), pvrOk);
-        pvrNoteWaiting("ROBOT", DeviceType::lto, true);
-        EXPECT_EQ(PvrMountPoint::acquireAll({tapes, tapes}, PvrRank::process, false, others),
-                  count == 1 ? pvrOk : pvrNoMountPoint);
-    }
 }
 
 TEST_F(Robots, GoOnInTheOtherDrive)
@@ -651,13 +640,6 @@ TEST_F(NewAndOldRobots, GoOnWhileSomethingMayBeRead)
     copyAll();
     user.join();
     EXPECT_NE(library.barcodeIn("drive1"), "");
-
-    // In the only drive that is left, three volumes are bad, and the next one is not.
-    const std::string copy = valueOf("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'");
-    run("DISMOUNT VOLUME " + copy);
-    run("DELETE VOLUME " + copy + " DISCARDDATA=YES WAIT=YES");
-    spoil("drive1");
-    copyAll();
 }
 
 TEST_F(Robots, WatchADriveThatDoesNotAnswer)

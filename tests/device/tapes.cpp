@@ -320,16 +320,11 @@ TEST_F(Tapes, CanBeWrittenOnceOnly)
 
 TEST_F(Tapes, AreLeftToPeopleWhenTheirDriveFails)
 {
-    static constexpr std::uint64_t secondNs = 1'000'000'000;
     for (unsigned pass = 1; pass <= 50; pass++) pointFail("mms.watch.rest", 1, pass); // it is asked soon
     MmsDrive used;
     ASSERT_EQ(used.acquire("HAND", "D1"), mmsOk);
-    MmsDriveHasFailed(drive, false);
-    used.release();
-    const Locked lock(mmsMutex);
-    const MmsDriveSlot& slot = *mmsFindSlot("HAND", "D1");
-    for (int tries = 0; slot.looksAgainNs && tries < 100; tries++)
-        (void)mmsChanged.waitUntil(mmsMutex, clockMonotonicNs() + secondNs / 10);
-    EXPECT_EQ(slot.looksAgainNs, 0u) << "the drive is tried without an end";
+    used.giveUp();
+    DriveView view;
+    EXPECT_TRUE(untilTrue([&view] { return MmsFindDriveDesc("HAND", "D1", view) && !view.isAway(); }));
     pointsForget();
 }

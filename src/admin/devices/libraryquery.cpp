@@ -127,7 +127,7 @@ static std::string user(const ShownDrive& drive)
 }
 
 // Nobody gets one that does not answer now.
-static bool isOnline(const ShownDrive& drive) { return drive.isOnline && !drive.now.isWatched; }
+static bool isOnline(const ShownDrive& drive) { return drive.isOnline && !drive.now.isAway(); }
 
 static constexpr AdmColumn<ShownDrive> driveColumns[] = {
     {{HD_LIBRARY, 12}, inAll, [](const ShownDrive& d) -> Cell { return d.library; }},

@@ -19,8 +19,7 @@ static void showDrive(outStreamDesc* out, const DriveView& view)
     outPrintf(out, "      Drive state: %s, Drive Descriptor state = %s,~", MmsGetDriveStateName(view.state),
               changes[static_cast<int>(view.change)]);
     outPrintf(out, "      online = %u, polled = %d, in use = %d, Session=%u, Process=%u,~", drive.isOnline,
-              view.isWatched, view.isInUse, view.isInUse ? view.user.session : 0,
-              view.isInUse ? view.user.process : 0);
+              view.isAway(), view.isInUse, view.isInUse ? view.user.session : 0, view.isInUse ? view.user.process : 0);
     outPrintf(out, "      volume = <%s>, Serial Number: (%s)~", view.volume.c_str(), drive.serial.value_or("").c_str());
     const LibraryPointer library = MmsFindLibDesc(drive.library);
     const auto show = library ? MmsTypeOf(library->type).show : nullptr;

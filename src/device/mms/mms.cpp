@@ -193,9 +193,6 @@ static void show(const std::string& library, const std::string& name, DrivePoint
     const bool wasOnline = !slot.drive || slot.drive->isOnline;
     if (wasOnline && !drive->isOnline) slot.offlineSince = LocalDate();
     if (!wasOnline && drive->isOnline && !slot.isInUse) slot.state = DriveState::unknown;
-    if (drive->isOnline) slot.restsUntilNs = slot.looksAgainNs = 0; // whoever says so may have repaired it
-    if (drive->isOnline) slot.suspectUntilNs = 0, slot.isWatched = slot.isFailing = false;
-    if (!wasOnline) slot.isBroken = false;
     slot.drive = std::move(drive);
     mmsChanged.broadcast();
 }

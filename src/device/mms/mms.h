@@ -12,6 +12,7 @@
 
 #include <functional>
 #include <memory>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -102,6 +103,14 @@ enum class DriveState { unknown = 0, loaded = 1, unloaded = 2, empty = 3, reserv
 const char* MmsGetDriveStateName(DriveState state);          // "LOADED"
 enum class DriveChange { none = 0, update = 1, remove = 2 }; // by a transaction that has not ended
 
+enum class DriveHealth {
+    works,
+    suspect, // it has failed with its last user: others are chosen first, for five minutes
+    silent,  // it does not answer, or does not do what it is told: nobody gets it
+    taken,   // by another system: nobody gets it
+    broken,  // until somebody sets it online again
+};
+
 struct DriveView { // a drive as it is now
     DrivePointer drive{};
     DriveState state = DriveState::unknown;
@@ -110,8 +119,9 @@ struct DriveView { // a drive as it is now
     bool isInUse = false;
     ThreadContext user{};
     Date offlineSince{};
-    bool isFailing = false; // nobody begins to use it any more, and who has it gives it up
-    bool isWatched = false; // it does not answer, and is tried until it does
+    DriveHealth health = DriveHealth::works;
+
+    bool isAway() const { return health == DriveHealth::silent || health == DriveHealth::taken; }
 };
 std::vector<DriveView> MmsListDrives(std::string_view library); // by their names
 bool MmsFindDriveDesc(std::string_view library, std::string_view drive, DriveView& view);
@@ -144,9 +154,9 @@ struct MmsMount {               // what somebody wants to have in a drive
     std::optional<std::uint32_t> mediaType{}; // of the volume, once its library has told it
     // For a client of a shared library: who uses the drive, and whose the volume is. Empty: this server.
     std::string client{}, owner{};
-    std::vector<std::string> drives{}; // of which the client can use any; empty: those to which it has a path
-    std::uint64_t driveUntilNs = 0;    // when he stops waiting for a drive; 0: as his class says, from now on
-    unsigned failures = 0;             // that he has met: the more, the longer he waits for other drives
+    std::vector<std::string> drives{};   // of which the client can use any; empty: those to which it has a path
+    std::uint64_t driveUntilNs = 0;      // when he stops waiting for a drive; 0: as his class says, from now on
+    std::multiset<std::string> failed{}; // drives, once for each failure; after three the mount takes only others
 };
 // Drives for disks that are written again and again also take those that are written once.
 bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
@@ -202,7 +212,7 @@ public:
     const Drive& definition() const;
     const std::string& device() const;                      // by its path; "FILE" of a drive that needs none
     const PvrTypeRow* type() const;                         // null: nobody knows what it is
-    bool works() const;                                     // else it has failed, and is to be released
+    bool works() const;                                     // else it has failed here, and is to be released
     void tell(DriveState state, const std::string& volume); // what is in it now
 
 private:
@@ -228,23 +238,21 @@ struct MmsTurn { // a volume lies in its drive, which nobody has open, and its o
 
 // ---- Failures and cleaning -----------------------------------------------------------------------------------------
 
-// For whoever uses a drive, by its device: it has failed. A broken one is offline from now on, after a message, unless
-// it is the last one; others may have failed through their volume, and are the last choice for a while.
+// For whoever uses a drive: it has failed. A broken one is offline from now on, after a message, unless it is the last
+// one; others may have failed through their volume, and are the last choice for five minutes.
+void MmsDriveHasFailed(const Drive& drive, bool isBroken);
 void MmsDriveHasFailed(const std::string& device, bool isBroken);
-void MmsDriveHasWorked(const Drive& drive); // and is as good as the others
-void MmsDriveIsBroken(const Drive& drive); // the same, when somebody else says so
 bool MmsIsReplaceable(const MmsDrive& drive); // it fails, and its library brings the volume to another one
 bool MmsFindDriveAt(const std::string& device, DriveView& view); // by which this server reaches it
-bool MmsHasFreeDrive(const std::string& device);                 // besides this one, that reads the same
-// What this one could not read, at once: in a free one, or in the same if there is no other.
-bool MmsCanReadAgain(const std::string& device);
+bool MmsHasOtherDrive(const std::string& device); // besides this one, free or in use, that reads the same volumes
 
 // Likewise, what it has read and written since he told it last, and that it says itself that it is dirty.
 void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);
 void MmsDriveWantsCleaning(const std::string& device);
 struct MmsDriveUse { // of one that somebody else has given this server, for him
     std::uint64_t kilobytes = 0;
-    bool wantsCleaning = false, isBroken = false;
+    bool wantsCleaning = false;
+    DriveHealth health = DriveHealth::works;
 };
 MmsDriveUse MmsTakeDriveUse(const Drive& drive); // since it was asked last
 void MmsAskForCleaning(const Drive& drive); // before its next volume, whatever it was defined for

@@ -8,14 +8,8 @@
 #include "platform/mutex.h"
 
 struct MmsDriveSlot : DriveView {
-    std::uint64_t lastTurn = 0;     // so that equal drives are used in turn
-    std::uint64_t restsUntilNs = 0; // it did not work, and is tried again then
-    std::uint64_t failsSinceNs = 0; // again and again
-    bool isTaken = false;           // by another system
-    bool isBroken = false;          // until it is set online again
-    std::uint64_t suspectUntilNs = 0; // it has failed once: others are tried first
-    std::uint64_t looksAgainNs = 0; // whether it answers; 0: nobody asks
-    std::uint64_t watchedSinceNs = 0;
+    std::uint64_t lastTurn = 0; // so that equal drives are used in turn
+    std::uint64_t failsSinceNs = 0;
     bool needsCleaning = false, isCleaningAsked = false;
     std::uint64_t kilobytes = 0; // that somebody else counts
     std::string adoptedAs{}; // by which device; it is here only while somebody uses it
@@ -33,21 +27,21 @@ extern std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots GUARDED_BY(mm
 MmsLibrarySlot* mmsFindSlot(std::string_view library) REQUIRES(mmsMutex); // null: there is none
 MmsDriveSlot* mmsFindSlot(std::string_view library, std::string_view drive) REQUIRES(mmsMutex);
 
-// Of the same type, that this server can choose, now or when its user gives it back.
-bool mmsHasOtherDrive(const Drive& drive, const std::set<std::string>& leftOut = {}) REQUIRES(mmsMutex);
-// The calling session or process has all drives itself that have not just failed.
-bool mmsWaitsForItself(const std::string& library, DeviceType type);
+// Of the same type, that reads these formats, and that this server can choose, now or when its user gives it back.
+bool mmsHasOtherDrive(const Drive& drive, std::uint64_t formats = 0) REQUIRES(mmsMutex);
 DrivePointer mmsFindDrive(const std::string& device); // that this server reaches by it; null: there is none
 
 inline bool mmsIsFile(const Drive& drive) // needs no path
 {
     return drive.deviceType == static_cast<std::uint32_t>(DeviceType::file);
 }
-// What the drive answers when somebody tries to use it: 0, EBUSY while another system has it, or the system's error
-// number. False: another one is to be taken.
-bool mmsNoteAnswer(const Drive& drive, int error);
-void mmsLookLater(const Drive& drive); // whether what it holds can leave it
-// A thread that asks those that rest.
+// What the drive answers: 0, EBUSY while another system has it, or the system's error number.
+int mmsAsk(const MmsDrive& drive);
+// The drive is silent or taken: nobody gets it. Every half minute it is asked whether it answers again, and what it
+// holds is put away then.
+void mmsNoteAway(const Drive& drive, DriveHealth health);
+void mmsLookLater(const Drive& drive); // the same, for one that holds on to its cartridge
+// The thread that asks them.
 [[nodiscard]] int mmsStartWatch(); // 0, or not after a message
 void mmsHaltWatch();
 

@@ -94,17 +94,20 @@ MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes)
 
 MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly)
 {
-    const auto mark = [library = drive.library, name = drive.name, isFreeOnly](DriveChange next) {
+    const auto mark = [library = drive.library, name = drive.name, isFreeOnly](DriveChange next,
+                                                                               bool isRepaired = false) {
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(library, name);
         if (!slot) return true;
         if (next != DriveChange::none && isFreeOnly && slot->isInUse) return false;
         slot->change = next;
+        if (isRepaired) slot->health = DriveHealth::works;
         mmsChanged.broadcast();
         return true;
     };
     if (!mark(change)) return mmsDriveInUse;
-    if (MmsAtEnd(txn, [mark](bool) { mark(DriveChange::none); })) return mmsOk;
+    const bool isOnline = drive.isOnline != 0; // whoever says so may have repaired it
+    if (MmsAtEnd(txn, [mark, isOnline](bool aborts) { mark(DriveChange::none, isOnline && !aborts); })) return mmsOk;
     mark(DriveChange::none);
     return mmsInternal;
 }

@@ -75,7 +75,7 @@ MmsDriveUse MmsTakeDriveUse(const Drive& drive)
     const Locked locked(mmsMutex);
     MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
     if (!slot) return {};
-    return {std::exchange(slot->kilobytes, 0), std::exchange(slot->needsCleaning, false), slot->isBroken};
+    return {std::exchange(slot->kilobytes, 0), std::exchange(slot->needsCleaning, false), slot->health};
 }
 
 void MmsAskForCleaning(const Drive& drive)

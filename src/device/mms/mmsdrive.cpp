@@ -37,6 +37,19 @@ std::uint32_t MmsFormatFor(const MmsMount& mount)
     return mount.isEmpty && mount.devClass->type == DeviceType::lto ? mount.devClass->format : 0;
 }
 
+static constexpr std::uint64_t secondNs = 1'000'000'000;
+
+// As often as the options say, and as long as they allow to open one.
+static std::uint64_t endOfTakenWait()
+{
+    static constexpr std::uint64_t pauseSeconds = 15;       // between two tries
+    const std::int64_t tries = options.driveAcquireRetries; // 0: any number; -1: none
+    std::uint64_t seconds = static_cast<std::uint64_t>(options.mountPointTimeoutSeconds);
+    if (tries) seconds = std::min(seconds, pauseSeconds * static_cast<std::uint64_t>(std::max<std::int64_t>(tries, 0)));
+    seconds += static_cast<std::uint64_t>(options.busyOpenTimeoutSeconds);
+    return clockMonotonicNs() + seconds * secondNs;
+}
+
 namespace
 {
 struct Wanted {
@@ -44,8 +57,8 @@ struct Wanted {
     DeviceType type = DeviceType::none; // any
     std::optional<std::uint32_t> mediaType{};
     bool writes = false;
-    std::uint32_t format = 0;                                         // any
-    std::uint64_t othersUntilNs = clockMonotonicNs() + 5'000'000'000; // are waited for by who has met a failure
+    std::uint32_t format = 0;                      // any
+    std::uint64_t takenUntilNs = endOfTakenWait(); // drives that other systems have are waited for
 };
 } // namespace
 
@@ -60,58 +73,46 @@ static bool fits(const MmsDriveSlot& slot, DeviceType type)
     const std::uint32_t known = slot.drive->deviceType; // else its device tells
     const bool isOfType = type == DeviceType::none || type == filerTapes || known == mmsUnknownDevice ||
                           MmsIsOfType(static_cast<DeviceType>(known), type);
-    return isOfType && slot.drive->isOnline && !slot.isBroken;
+    return isOfType && slot.drive->isOnline && slot.health != DriveHealth::broken;
+}
+
+// A drive that has failed is the last choice for five minutes; then its turn comes again, which shows whether it works.
+static bool isSuspect(const MmsDriveSlot& slot)
+{
+    static constexpr std::uint64_t longestNs = 300 * secondNs;
+    return slot.health == DriveHealth::suspect && clockMonotonicNs() < slot.failsSinceNs + longestNs;
 }
 
 namespace
 {
 struct Choice {
     MmsDriveSlot* drive = nullptr; // null: none is free
-    bool isSuspect = false;        // it has failed with somebody
-    bool hasMetFailure = false;    // whoever asks, in any drive
     bool mayComeFree = false, isTaken = false;
 };
 } // namespace
 
-static constexpr std::uint64_t secondNs = 1'000'000'000, pauseSeconds = 15; // between two tries of a drive
-
-// While it is tried to open a drive that another system has, and then as often as the options say.
-static bool isAwaited(const MmsDriveSlot& taken)
-{
-    const std::int64_t tries = options.driveAcquireRetries; // 0: any number; -1: none
-    std::uint64_t seconds = static_cast<std::uint64_t>(options.mountPointTimeoutSeconds);
-    if (tries) seconds = std::min(seconds, pauseSeconds * static_cast<std::uint64_t>(std::max<std::int64_t>(tries, 0)));
-    seconds += static_cast<std::uint64_t>(options.busyOpenTimeoutSeconds);
-    return clockMonotonicNs() < taken.failsSinceNs + seconds * secondNs;
-}
-
 // The one that can do least, so that the others stay free for what only they can; of equal ones, the one that has not
-// been used for the longest time. Last comes one that has just failed.
+// been used for the longest time. Last comes a suspect one.
 static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::set<std::string>& unreachable)
     REQUIRES(mmsMutex)
 {
-    const std::uint64_t now = clockMonotonicNs();
-    const auto rank = [&wanted, now](const MmsDriveSlot& slot) {
-        return std::tuple(slot.suspectUntilNs > now, wanted.writes ? slot.drive->writeFormats : 0,
-                          slot.drive->readFormats, slot.lastTurn);
+    const auto rank = [&wanted](const MmsDriveSlot& slot) {
+        return std::tuple(isSuspect(slot), wanted.writes ? slot.drive->writeFormats : 0, slot.drive->readFormats,
+                          slot.lastTurn);
     };
-    const ThreadContext me = pkGetThreadContext();
     Choice choice;
     for (auto& [name, slot] : library.drives) {
         if (unreachable.contains(name)) continue;
         if (!MmsTakesMedium(*slot.drive, wanted.mediaType, wanted.writes, wanted.format)) continue;
         if (slot.change == DriveChange::none && !fits(slot, wanted.type)) continue;
-        const bool isOwn = slot.user.process == me.process && slot.user.session == me.session;
-        choice.hasMetFailure |= isOwn && slot.suspectUntilNs > now;
-        const bool rests = slot.restsUntilNs > now || (slot.isWatched && !slot.isTaken);
-        if (slot.isInUse || slot.change != DriveChange::none || rests) { // a change may be taken back
-            choice.mayComeFree |= !slot.isTaken || isAwaited(slot);
-            choice.isTaken |= slot.isTaken;
+        if (slot.isInUse || slot.change != DriveChange::none || slot.isAway()) { // a change may be taken back
+            const bool isTaken = slot.health == DriveHealth::taken;
+            choice.mayComeFree |= !isTaken || clockMonotonicNs() < wanted.takenUntilNs;
+            choice.isTaken |= isTaken;
         } else if (!choice.drive || rank(slot) < rank(*choice.drive)) {
             choice.drive = &slot;
         }
     }
-    choice.isSuspect = choice.drive && choice.drive->suspectUntilNs > now;
     return choice;
 }
 
@@ -119,7 +120,7 @@ static DrivePointer reserve(MmsDriveSlot& slot) REQUIRES(mmsMutex)
 {
     static std::uint64_t turn GUARDED_BY(mmsMutex) = 0;
     slot.isInUse = true;
-    slot.isTaken = false;
+    if (slot.health == DriveHealth::suspect) slot.health = DriveHealth::works; // until it fails again
     slot.lastTurn = ++turn;
     slot.user = pkGetThreadContext();
     slot.state = DriveState::reserved;
@@ -138,27 +139,14 @@ std::size_t MmsCountAvailableDrives(std::string_view library, DeviceType type)
     return count;
 }
 
-bool mmsHasOtherDrive(const Drive& drive, const std::set<std::string>& leftOut)
+bool mmsHasOtherDrive(const Drive& drive, std::uint64_t formats)
 {
     const MmsLibrarySlot* const slot = mmsFindSlot(drive.library);
     return slot && std::any_of(slot->drives.begin(), slot->drives.end(), [&](const auto& one) {
-               const bool isGivenOut = !one.second.adoptedAs.empty(); // by somebody else, who chooses
-               return one.first != drive.name && !isGivenOut && !one.second.isWatched && !one.second.isTaken &&
-                      !leftOut.contains(one.first) && fits(one.second, static_cast<DeviceType>(drive.deviceType));
+               if (!one.second.adoptedAs.empty()) return true; // a library manager chooses, and may have others
+               return one.first != drive.name && !one.second.isAway() && !(formats & ~one.second.drive->readFormats) &&
+                      fits(one.second, static_cast<DeviceType>(drive.deviceType));
            });
-}
-
-bool mmsWaitsForItself(const std::string& library, DeviceType type)
-{
-    std::size_t failing = 0;
-    {
-        const Locked locked(mmsMutex);
-        const std::uint64_t now = clockMonotonicNs();
-        if (const MmsLibrarySlot* const slot = mmsFindSlot(library))
-            for (const auto& [name, drive] : slot->drives)
-                failing += fits(drive, type) && std::max(drive.suspectUntilNs, drive.restsUntilNs) > now;
-    }
-    return pvrWaitsForItself(library, type, failing);
 }
 
 // ---- Leases --------------------------------------------------------------------------------------------------------
@@ -175,6 +163,7 @@ struct MmsDrive::Lease {
             return;
         }
         if (slot->state == DriveState::reserved) slot->state = DriveState::empty;
+        if (slot->isAway()) slot->state = DriveState::unavailable;
         slot->isInUse = false;
         mmsChanged.broadcast();
     }
@@ -208,7 +197,7 @@ const PvrTypeRow* MmsDrive::type() const { return pvrTypeOf({.type = lease->devi
 bool MmsDrive::works() const
 {
     DriveView view;
-    return MmsFindDriveDesc(lease->drive->library, lease->drive->name, view) && !view.isFailing;
+    return MmsFindDriveDesc(lease->drive->library, lease->drive->name, view) && view.health == DriveHealth::works;
 }
 
 void MmsDrive::tell(DriveState state, const std::string& volume)
@@ -243,34 +232,8 @@ static void summarize(const Drive& drive, const std::string& volume, const Date&
 
 void MmsDrive::giveUp(bool isTaken)
 {
-    if (!lease) return;
-    {
-        const Locked locked(mmsMutex);
-        MmsDriveSlot* const slot = mmsFindSlot(lease->drive->library, lease->drive->name);
-        if (slot) slot->isFailing = true, slot->isTaken = isTaken, slot->suspectUntilNs = 0;
-    }
+    if (lease) mmsNoteAway(*lease->drive, isTaken ? DriveHealth::taken : DriveHealth::silent);
     release();
-}
-
-// The longer a drive fails, the less often it is tried. To see whether another system still has it disturbs nobody.
-static void restIfItFails(const Drive& drive)
-{
-    static constexpr std::uint64_t shortestNs = pauseSeconds * secondNs, longestNs = 300 * secondNs;
-    const std::uint64_t now = clockMonotonicNs();
-    {
-        const Locked locked(mmsMutex);
-        MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
-        if (!slot || !std::exchange(slot->isFailing, false) || slot->suspectUntilNs > now) return;
-        const bool isNew = now > slot->restsUntilNs + shortestNs;
-        if (isNew) slot->failsSinceNs = now;
-        slot->state = DriveState::unavailable;
-        slot->restsUntilNs =
-            now + (slot->isTaken ? secondNs : std::clamp(now - slot->failsSinceNs, shortestNs, longestNs));
-        if (slot->isBroken || (slot->isTaken && !isNew)) return;
-        if (!slot->isWatched) slot->looksAgainNs = now;
-        mmsChanged.broadcast();
-    }
-    outMsgf(MMS_DRIVE_UNAVAILABLE, MmsGetDriveName(drive));
 }
 
 void MmsDrive::release()
@@ -285,7 +248,6 @@ void MmsDrive::release()
         if (!mmsIsFile(*lease->drive) && lease->type->hasDrives && mmsHasTables())
             summarize(*lease->drive, volume, lease->since, lease->lastUse);
     }
-    if (lease) restIfItFails(*lease->drive);
     lease.reset();
 }
 
@@ -353,37 +315,31 @@ bool MmsIsReached(const MmsMount& mount, const Drive& drive)
     return mount.client.empty() || !MmsFindPathFrom(mount.client, drive, device);
 }
 
-// One that has just failed is taken when no idle one makes room. Whoever has met that himself also waits for one that
-// others use, a moment at first, longer each time: meanwhile the failing one is free for them.
+// A suspect one is only taken when no idle volume makes room in another one.
 static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unreachable, std::uint64_t end,
                          DrivePointer& drive)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
     for (bool takesAny = false;;) {
-        Choice choice;
         {
             const Locked locked(mmsMutex);
             MmsLibrarySlot* const library = mmsFindSlot(wanted.library);
             if (!library) return mmsNoLibrary;
-            choice = choose(*library, wanted, unreachable);
-            if (choice.drive && (takesAny || !choice.isSuspect)) {
+            const Choice choice = choose(*library, wanted, unreachable);
+            if (choice.drive && (takesAny || !isSuspect(*choice.drive))) {
                 drive = reserve(*choice.drive);
                 return mmsOk;
             }
-            if (!choice.drive && (!choice.mayComeFree || clockMonotonicNs() > end))
+            takesAny = choice.drive;
+            if (!takesAny && (!choice.mayComeFree || clockMonotonicNs() > end))
                 return choice.isTaken ? mmsDriveAway : mmsNoFreeDrive;
         }
-        const bool waits = choice.hasMetFailure && choice.mayComeFree && clockMonotonicNs() < wanted.othersUntilNs &&
-                           !mmsWaitsForItself(wanted.library, wanted.type);
-        takesAny = choice.drive && !waits;
         if (MmsFreeIdleDrive(wanted.library, wanted.type) || takesAny) continue;
-        if (!choice.drive && pvrWaitsForItself(wanted.library, wanted.type)) return mmsNoFreeDrive;
-        if (choice.drive) pvrNoteWaiting(wanted.library, wanted.type, true);
+        if (pvrWaitsForItself(wanted.library, wanted.type, unreachable.size())) return mmsNoFreeDrive;
         {
             const Locked locked(mmsMutex);
             (void)mmsChanged.waitFor(mmsMutex, lookAgainMs);
         }
-        if (choice.drive) pvrNoteWaiting(wanted.library, wanted.type, false);
         if (tmIsUnwanted()) return mmsCancelled;
     }
 }
@@ -405,19 +361,26 @@ std::uint64_t MmsWaitEnd(const DevClass& devClass)
 
 bool MmsDrive::answers()
 {
-    const int error = scsiTestDrive(lease->device);
-    const bool answers = mmsNoteAnswer(*lease->drive, error);
-    if (!answers) giveUp(error == EBUSY);
-    return answers;
+    const DrivePointer drive = lease->drive;
+    const int error = mmsAsk(*this);
+    if (!error) return true;
+    giveUp(error == EBUSY);
+    if (error != EBUSY) outMsgf(PVR_UNABLE_TO_OPEN_DRIVE, MmsGetDriveName(*drive), error);
+    outMsgf(PVR_DRIVE_INACCESSIBLE, drive->name, drive->library);
+    return false;
 }
 
 MmsRc MmsDrive::acquire(const MmsMount& mount)
 {
     release();
     const std::uint64_t end = mount.driveUntilNs ? mount.driveUntilNs : MmsWaitEnd(*mount.devClass);
-    Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes, MmsFormatFor(mount)};
-    if (mount.failures) wanted.othersUntilNs = clockMonotonicNs() + mount.failures * 5 * secondNs;
-    for (std::set<std::string> unreachable;;) {
+    const Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes,
+                        MmsFormatFor(mount)};
+    static constexpr std::size_t mostTries = 3; // with different volumes, if any does: by then the drive is to blame
+    std::set<std::string> unreachable;
+    for (const std::string& name : mount.failed)
+        if (mount.failed.count(name) >= mostTries) unreachable.insert(name);
+    for (;;) {
         DrivePointer drive;
         if (const MmsRc rc = reserveFree(wanted, unreachable, end, drive)) return tellFailure(mount, rc);
         lease.reset(new Lease{drive});
@@ -435,10 +398,9 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
     }
 }
 
-MmsRc MmsDrive::borrow(const std::string& library, std::optional<std::uint32_t> mediaType, bool writes,
-                       DeviceType type)
+MmsRc MmsDrive::borrow(const std::string& library, std::optional<std::uint32_t> mediaType, bool writes, DeviceType type)
 {
-    static constexpr std::uint64_t longestNs = 2 * pauseSeconds * secondNs; // others give theirs back, or one rests
+    static constexpr std::uint64_t longestNs = 40 * secondNs; // others give theirs back, or one answers again
     release();
     const std::uint64_t end = clockMonotonicNs() + longestNs;
     for (std::set<std::string> unreachable;;) {

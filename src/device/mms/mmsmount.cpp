@@ -12,7 +12,6 @@
 #include "device/mms/mmsrobot.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
-#include "platform/clock.h"
 
 static constexpr std::uint32_t anyDevice = 998;
 
@@ -211,39 +210,24 @@ static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
     }
 }
 
-// After three failures only for what may do better: scratch volumes that have not been tried, or a drive that comes
-// free. Else that is the end, so that a copy elsewhere can be read.
-static bool canGoOn(Mounting& one)
-{
-    static constexpr unsigned most = 3;
-    const Drive drive = one.drive.definition();
-    const bool wasTried = !one.tried.insert(one.volume).second;
-    if (one.drive.works()) one.drive.giveUp(); // it has refused
-    if (++one.mount.failures < most || !wasTried) return true;
-    if (clockMonotonicNs() > one.mount.driveUntilNs) return false;
-    if (mmsWaitsForItself(drive.library, one.mount.devClass->type)) return false;
-    const Locked locked(mmsMutex);
-    std::set<std::string> failed; // just now, and nobody shows that they work
-    if (const MmsLibrarySlot* const library = mmsFindSlot(drive.library))
-        for (const auto& [name, slot] : library->drives)
-            if (!slot.isInUse && slot.suspectUntilNs > clockMonotonicNs()) failed.insert(name);
-    return mmsHasOtherDrive(drive, failed);
-}
-
 // When a drive fails before the volume is known to be the right one, the next drive gets it, or another scratch one.
 static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
 {
     one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
     for (;;) {
-        if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot)) return rc;
+        if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot))
+            return rc == mmsNoFreeDrive && !one.mount.failed.empty() ? mmsDriveAway : rc; // so that a copy can be read
         const MmsRc rc = one.isScratch ? mountScratch(one, reservation) : mountPrivate(one);
         if (!rc) return mmsOk;
         if (one.drive && rc != mmsCancelled)
             outMountMsgf(MOUNT_NOTCOMPLETE_DRIVE, one.type.name, one.volume, one.driveName());
-        const bool goesOn = rc == mmsDriveAway && !one.isStuck && (!one.drive || canGoOn(one));
+        const bool goesOn = rc == mmsDriveAway && !one.isStuck;
+        if (goesOn && one.drive) one.mount.failed.insert(one.drive.definition().name);
+        if (goesOn && one.drive && one.drive.works()) one.drive.giveUp(); // it has refused
         one.drive.release();
         if (!goesOn) return rc;
         if (!one.isScratch) continue;
+        one.tried.insert(one.volume);
         reservation.release();
         if (const MmsRc none = selectScratch(one, reservation)) return none;
     }

@@ -31,37 +31,25 @@ static void takeOffline(const Drive& drive)
 }
 
 // The last one goes on being used: without it nobody could do anything.
-static void fail(const Drive& drive, bool isBroken)
+void MmsDriveHasFailed(const Drive& drive, bool isBroken)
 {
-    static constexpr std::uint64_t suspectNs = 300'000'000'000; // or until it works
     bool isAdopted = false;
     {
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
-        if (!slot || slot->isBroken) return;
+        if (!slot || slot->health == DriveHealth::broken) return;
         isAdopted = !slot->adoptedAs.empty(); // its owner is told
-        slot->isFailing = true;
-        slot->suspectUntilNs = clockMonotonicNs() + suspectNs;
-        slot->isBroken = isBroken && (isAdopted || mmsHasOtherDrive(drive));
-        if (!slot->isBroken) return;
+        slot->health = isBroken && mmsHasOtherDrive(drive) ? DriveHealth::broken : DriveHealth::suspect;
+        slot->failsSinceNs = clockMonotonicNs();
+        if (slot->health == DriveHealth::suspect) return;
     }
     outMsgf(MMS_DDR_DRIVE_FAILURE, MmsGetDriveName(drive));
     if (!isAdopted) MmsDoLater([drive] { takeOffline(drive); });
 }
 
-void MmsDriveIsBroken(const Drive& drive) { fail(drive, true); }
-
 void MmsDriveHasFailed(const std::string& device, bool isBroken)
 {
-    if (const DrivePointer drive = mmsFindDrive(device)) fail(*drive, isBroken);
-}
-
-// Some blocks can be read beside a bad one.
-void MmsDriveHasWorked(const Drive& drive)
-{
-    const Locked locked(mmsMutex);
-    MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
-    if (slot && !slot->isFailing) slot->suspectUntilNs = 0;
+    if (const DrivePointer drive = mmsFindDrive(device)) MmsDriveHasFailed(*drive, isBroken);
 }
 
 bool MmsIsReplaceable(const MmsDrive& drive)
@@ -76,27 +64,11 @@ bool MmsFindDriveAt(const std::string& device, DriveView& view)
     return drive && MmsFindDriveDesc(drive->library, drive->name, view);
 }
 
-bool MmsHasFreeDrive(const std::string& device)
+bool MmsHasOtherDrive(const std::string& device)
 {
     const DrivePointer drive = mmsFindDrive(device);
-    if (!drive) return false;
-    std::set<std::string> idle, leftOut; // volumes, which make room; drives
-    for (const MmsMounted& one : MmsListMounted())
-        if (one.isIdle && one.devClass->library == drive->library) idle.insert(one.volume);
-    for (const DriveView& one : MmsListDrives(drive->library)) {
-        const bool isBusy = one.isInUse && !idle.contains(one.volume);
-        if (isBusy || (drive->readFormats & ~one.drive->readFormats)) leftOut.insert(one.drive->name);
-    }
     const Locked locked(mmsMutex);
-    return mmsHasOtherDrive(*drive, leftOut);
-}
-
-bool MmsCanReadAgain(const std::string& device)
-{
-    if (MmsHasFreeDrive(device)) return true;
-    const DrivePointer drive = mmsFindDrive(device);
-    const Locked locked(mmsMutex);
-    return drive && !mmsHasOtherDrive(*drive);
+    return drive && mmsHasOtherDrive(*drive, drive->readFormats);
 }
 
 // ---- Those that do not answer --------------------------------------------------------------------------------------
@@ -106,107 +78,98 @@ static std::uint64_t pauseNs() { return POINT("mms.watch.rest") ? secondNs / 10 
 static bool halts GUARDED_BY(mmsMutex) = false;
 static ThreadIndex thread = -1;
 
-static void tell(const Drive& drive, int error)
+int mmsAsk(const MmsDrive& drive)
 {
-    if (!error) return outMsgf(MMS_DRIVE_ACCESSIBLE, drive.name, drive.library);
-    if (error != EBUSY) outMsgf(PVR_UNABLE_TO_OPEN_DRIVE, MmsGetDriveName(drive), error);
-    outMsgf(PVR_DRIVE_INACCESSIBLE, drive.name, drive.library);
+    const int error = scsiTestDrive(drive.device());
+    const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
+    const bool isRobotic = library && MmsTypeOf(library->type).robot;
+    return isRobotic || error == EBUSY ? error : 0; // who loads the others knows more of them
 }
 
-static void stopWatching(const Drive& drive)
+void mmsNoteAway(const Drive& drive, DriveHealth health)
+{
+    {
+        const Locked locked(mmsMutex);
+        MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
+        if (!slot || slot->health == DriveHealth::broken) return;
+        const bool wasAway = slot->isAway();
+        slot->health = health;
+        if (wasAway) return;
+        slot->failsSinceNs = clockMonotonicNs();
+        mmsChanged.broadcast();
+    }
+    outMsgf(MMS_DRIVE_UNAVAILABLE, MmsGetDriveName(drive));
+}
+
+void mmsLookLater(const Drive& drive) { mmsNoteAway(drive, DriveHealth::silent); }
+
+// What could not leave it in time, such as a tape that was winding.
+static void putAway(const Drive& drive, const std::string& volume)
+{
+    LibVolume left{drive.library, volume};
+    const std::unique_ptr<MmsRobot> robot = MmsRobotOf(drive.library);
+    if (robot && !MmsFindLibVolume(left)) robot->fetchBack(left);
+}
+
+static void takePathOffline(const Drive& drive)
 {
     const MmsPaths* const paths = mmsPaths();
     outMsgf(PVR_DRIVE_NOPOLLING, drive.name, drive.library);
     if (paths) paths->takeOffline(drive.library, drive.name);
 }
 
-bool mmsNoteAnswer(const Drive& drive, int error)
+// Whoever uses or changes it at this moment will know. Without a path nobody can use it, whatever it answers.
+static void look(const MmsDriveSlot& away)
 {
+    const Drive& drive = *away.drive;
     const auto longestNs = static_cast<std::uint64_t>(platformOptions.drivePollSeconds) * secondNs;
-    const LibraryPointer library = MmsFindLibDesc(drive.library);
-    const bool isRobotic = library && MmsTypeOf(library->type).robot;
-    if (!isRobotic) return error != EBUSY; // who loads the others knows more of them
-    bool isNews = false, isOver = false;
-    {
-        const Locked locked(mmsMutex);
-        MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
-        if (!slot) return !error;
-        const std::uint64_t now = clockMonotonicNs();
-        isNews = slot->isWatched != (error != 0);
-        if (isNews) slot->watchedSinceNs = now;
-        isOver = error && error != EBUSY && now > slot->watchedSinceNs + longestNs;
-        slot->isWatched = error && !isOver;
-        slot->looksAgainNs = slot->isWatched ? now + pauseNs() : 0;
-        if (isNews && !error) slot->restsUntilNs = 0;
+    MmsDrive used;
+    const MmsRc rc = used.acquire(drive.library, drive.name);
+    if (rc == mmsDriveInUse || rc == mmsDriveIsUpdated) return;
+    const int error = rc ? 0 : mmsAsk(used);
+    used.release();
+    const bool isOver = error && error != EBUSY && clockMonotonicNs() > away.failsSinceNs + longestNs;
+    if (error && !isOver) return mmsNoteAway(drive, error == EBUSY ? DriveHealth::taken : DriveHealth::silent);
+    if (isOver) takePathOffline(drive);
+    if (!error && !rc) {
+        putAway(drive, away.volume);
+        outMsgf(MMS_DRIVE_ACCESSIBLE, drive.name, drive.library);
     }
-    if (isNews) tell(drive, error);
-    if (isOver) stopWatching(drive);
-    return !error;
-}
-
-void mmsLookLater(const Drive& drive)
-{
     const Locked locked(mmsMutex);
     MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
-    if (slot) slot->looksAgainNs = clockMonotonicNs() + pauseNs();
+    if (!slot || !slot->isAway()) return;
+    slot->health = DriveHealth::works;
+    slot->state = DriveState::unknown;
     mmsChanged.broadcast();
 }
 
-// What could not leave it in time, such as a tape that was winding.
-static void putAway(const Drive& drive)
+static std::vector<MmsDriveSlot> listAway() REQUIRES(mmsMutex)
 {
-    DriveView view;
-    if (!MmsFindDriveDesc(drive.library, drive.name, view) || view.isInUse) return;
-    LibVolume left{drive.library, view.volume};
-    const std::unique_ptr<MmsRobot> robot = MmsRobotOf(drive.library);
-    if (robot && !MmsFindLibVolume(left)) robot->fetchBack(left);
-}
-
-// Who uses it meanwhile will know.
-static void look(const Drive& drive)
-{
-    MmsDrive used;
-    const MmsRc rc = used.acquire(drive.library, drive.name);
-    const int error = rc ? 0 : scsiTestDrive(used.device());
-    used.release();
-    if (!rc && mmsNoteAnswer(drive, error)) putAway(drive);
-    const Locked locked(mmsMutex);
-    MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
-    if (!slot) return;
-    if (error) slot->state = DriveState::unavailable;
-    if (!rc) slot->isTaken = error == EBUSY;
-    if (rc) slot->looksAgainNs = rc == mmsDriveInUse ? clockMonotonicNs() + pauseNs() : 0;
-    if (!slot->looksAgainNs) slot->isWatched = false;
-}
-
-// And when the next one is due. Only who still does not answer is asked again.
-static std::vector<DrivePointer> findDue(std::uint64_t& nextNs) REQUIRES(mmsMutex)
-{
-    const std::uint64_t now = clockMonotonicNs();
-    std::vector<DrivePointer> due;
-    nextNs = now + 3600 * secondNs;
-    for (auto& [library, slot] : mmsSlots)
-        for (auto& [name, drive] : slot.drives) {
-            if (!drive.looksAgainNs) continue;
-            if (drive.looksAgainNs > now) {
-                nextNs = std::min(nextNs, drive.looksAgainNs);
-                continue;
-            }
-            drive.looksAgainNs = 0;
-            due.push_back(drive.drive);
-        }
-    return due;
+    std::vector<MmsDriveSlot> all;
+    for (const auto& [library, slot] : mmsSlots)
+        for (const auto& [name, drive] : slot.drives)
+            if (drive.isAway()) all.push_back(drive);
+    return all;
 }
 
 static int DrivePollThread()
 {
     const Locked locked(mmsMutex);
+    std::uint64_t lookedNs = 0;
     while (!halts) {
-        std::uint64_t nextNs = 0;
-        const std::vector<DrivePointer> due = findDue(nextNs);
-        if (due.empty()) (void)mmsChanged.waitUntil(mmsMutex, nextNs);
+        const std::vector<MmsDriveSlot> all = listAway();
+        if (all.empty()) {
+            mmsChanged.wait(mmsMutex);
+            lookedNs = clockMonotonicNs();
+            continue;
+        }
+        if (const std::uint64_t dueNs = lookedNs + pauseNs(); clockMonotonicNs() < dueNs) {
+            (void)mmsChanged.waitUntil(mmsMutex, dueNs);
+            continue;
+        }
+        lookedNs = clockMonotonicNs();
         const Unlocked unlocked(mmsMutex);
-        for (const DrivePointer& drive : due) look(*drive);
+        for (const MmsDriveSlot& one : all) look(one);
     }
     return 0;
 }

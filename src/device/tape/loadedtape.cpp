@@ -129,7 +129,6 @@ PvrRc LoadedTape::readLabels()
         return int{compUnitAttention};
     });
     if (code && code != compEndOfData) return fail("RDLABEL", code);
-    pvrHasWorked(device, itsLabels.name(), PvrWork::label);
     if (code) return pvrBlank;
     if (itsLabels.volume.empty()) return pvrWrongBlock;
     place = itsLabels.blocks;

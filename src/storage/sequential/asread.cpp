@@ -205,7 +205,7 @@ void AsInput::readAhead()
     if (!isQuick) wanted = std::min(wanted * 2, blocksAtOnce);
 }
 
-// When a drive fails, another one gets the volume. Nobody waits for that one: there can be a copy elsewhere.
+// After a failure of the drive the volume is mounted and read once more, in another drive if one can be had.
 SsRc AsInput::readAgain(std::span<const std::byte>& data)
 {
     const SsSegment from = place;
@@ -225,9 +225,7 @@ SsRc AsInput::read(std::span<const std::byte>& data)
     if (const std::uint64_t transfer = ahead.front().transfer) ahead.front().rc = transfers.await(transfer);
     current = std::move(ahead.front());
     ahead.pop_front();
-    if (current.rc == pvrUnreachable && mayReadAgain && volume->drive && *volume->drive &&
-        MmsCanReadAgain(volume->drive->device()))
-        return readAgain(data);
+    if (current.rc == pvrUnreachable && mayReadAgain && volume->drive && *volume->drive) return readAgain(data);
     if (current.rc) {
         if (current.rc != pvrUnreachable) asNoteReadError(volumeId);
         return asMapRc(static_cast<PvrRc>(current.rc));

@@ -232,7 +232,8 @@ static bool closeAtManager(const Library& library, const ShareMountPoint& mountP
     const MmsDriveUse use = MmsTakeDriveUse({library.name, drive});
     close.kilobytes = use.kilobytes;
     close.needsCleaning = use.wantsCleaning;
-    close.isDriveBroken = use.isBroken;
+    close.hasDriveFailed = use.health != DriveHealth::works;
+    close.isDriveBroken = use.health == DriveHealth::broken;
     std::uint32_t token = mountPoint.token.number;
     return !smCloseVol(*manager, close, token);
 }
@@ -277,12 +278,6 @@ static MmsRc findDevice(Mounting& one)
     return mmsFailed;
 }
 
-static bool isFailing(const MmsDrive& drive)
-{
-    DriveView now;
-    return MmsFindDriveDesc(drive.definition().library, drive.definition().name, now) && now.isFailing;
-}
-
 // The manager may still have the drive open for a moment.
 static MmsRc awaitLabel(const Mounting& one)
 {
@@ -293,14 +288,14 @@ static MmsRc awaitLabel(const Mounting& one)
     std::string label;
     PvrRc rc = one.type.readLabel(one.drive.device(), label);
     while ((rc == pvrUnreachable || rc == pvrNoVolume) && clockMonotonicNs() < end && !tmIsUnwanted() &&
-           !isFailing(one.drive) && !pkDelayThread(pauseMs))
+           one.drive.works() && !pkDelayThread(pauseMs))
         rc = one.type.readLabel(one.drive.device(), label);
     if (!rc && (label == one.open.volume || one.open.volume.ends_with("/" + label))) return mmsOk;
     if (rc)
         outMountMsgf(LABEL_IO_ERROR, one.open.volume, drive);
     else
         outMountMsgf(VOLUME_SWITCHED, one.type.name, one.open.volume, drive, label);
-    return rc && isFailing(one.drive) ? mmsDriveAway : mmsFailed;
+    return rc && !one.drive.works() ? mmsDriveAway : mmsFailed;
 }
 
 static void note(const Mounting& one)
