@@ -190,7 +190,7 @@ private:
     template <typename Row, typename Take> XiRc forEach(const Table<Row>& table, TableScan<Row>&& rows, Take take);
     XiRc takeBackup(tmTxnDesc* txn, const BackupObject& row);
     XiRc isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const;
-    XiRc takeGroups(tmTxnDesc* txn, const BackupObject& row);
+    XiRc takeGroups(tmTxnDesc* txn, std::deque<std::uint64_t> pending);
     template <typename Row> XiRc add(tmTxnDesc* txn, const Row& row, ImCopy copy, bool isGrouped = false);
     template <typename Row> bool isWanted(const Row& row) const
     {
@@ -286,10 +286,9 @@ XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
     return is ? xiOk : answerOf(rc);
 }
 
-// A file goes together with those without which it cannot be restored.
-XiRc Choice::takeGroups(tmTxnDesc* txn, const BackupObject& row)
+// Files go together with those without which they cannot be restored.
+XiRc Choice::takeGroups(tmTxnDesc* txn, std::deque<std::uint64_t> pending)
 {
-    std::deque<std::uint64_t> pending{row.id};
     for (; !pending.empty(); pending.pop_front()) {
         BackupObject one;
         if (replaced && replaced->bases.contains(pending.front())) continue;
@@ -321,7 +320,11 @@ XiRc Choice::takeBackup(tmTxnDesc* txn, const BackupObject& row)
     if (const XiRc rc = isInRange(txn, row, isWanted); rc || !isWanted) return rc;
     const std::uint32_t map = imGetGroupMap(row);
     if (!map) return add(txn, row, ImCopy::backup);
-    return map & (imPeerMember | imAttributeMember) ? xiOk : takeGroups(txn, row); // the members come with their leader
+    std::vector<std::uint64_t> wanted; // the file, and its groups, whatever else is wanted of them
+    if (map & imPeerMember)
+        if (const ImRc rc = ImGetPeerLeaders(txn, {node, fs, row.id}, wanted)) return answerOf(rc);
+    wanted.push_back(row.id);
+    return takeGroups(txn, {wanted.begin(), wanted.end()});
 }
 
 XiRc Choice::chooseBackups(tmTxnDesc* txn)

@@ -146,7 +146,7 @@ private:
     XiRc exportOne(const ExportObject& file);
     template <typename Row>
     XiRc readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std::uint64_t, Row&, StoredObject*));
-    ImRc keepActive(BackupObject& row);
+    ImRc keepActive(BackupObject& row, bool wasActive);
     XiRc exportRow(const BackupObject& row);
     XiRc exportRow(const ArchiveObject& row);
     XiRc exportRow(const SpaceManagedObject& row);
@@ -429,16 +429,25 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
     return send(xiSpaceMgRecords, record);
 }
 
-// A version that has been replaced since it was chosen goes as the active one that it was: else its file would be gone
-// there, until the next export brings the newer one. So does a base that only its differences still need: it has its
-// date no more, and gets one there from the newer version.
-ImRc FileExport::keepActive(BackupObject& row)
+// The other server keeps a version active until the next one comes, which can be damaged. So a version that another one
+// has replaced goes as active, and gets its date there. A base that only its differences still need has lost its date.
+ImRc FileExport::keepActive(BackupObject& row, bool wasActive)
 {
-    BackupObject newer = row;
+    int rc = tbOk;
+    BackupObject next = row;
     if (row.state == ImState::active) return imOk;
-    const ImRc rc = imGetActiveBackupRow(*txn, newer);
-    if (!rc) row.state = ImState::active;
-    return rc == imNoActive ? imOk : rc;
+    if (const ImRc found = imGetActiveBackupRow(*txn, next)) return found == imNoActive ? imOk : found;
+    if (parms.mergeFilespaces) { // else nothing is active there yet, and each would go into active-data pools
+        const auto name = backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup);
+        const auto behind =
+            backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup, row.id + 1);
+        for (const BackupObject& one : backupObjects.scanBetween(*txn, rc, {behind, name})) {
+            next = one;
+            break;
+        }
+    }
+    if (wasActive || (row.inserted < next.inserted && row.deactivated == next.inserted)) row.state = ImState::active;
+    return rc ? imInternal : imOk;
 }
 
 template <typename Row>
@@ -462,7 +471,7 @@ XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std:
     if (row.inserted >= replaced.since) replaced.sent.insert(row.id);
     ImRc rc = imOk;
     if constexpr (std::is_same_v<Row, BackupObject>)
-        if (file.wasActive || (imHasExpired(row) && imGetGroupMap(row) & imDeltaLeader)) rc = keepActive(row);
+        rc = keepActive(row, file.wasActive || (imHasExpired(row) && imGetGroupMap(row) & imDeltaLeader));
     if (!rc) rc = imFetchInfo(*txn, row);
     if constexpr (std::is_same_v<Row, SpaceManagedObject>)
         shown = {row.name};

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <map>
 #include <optional>
 #include <set>
@@ -14,7 +13,6 @@
 #include "inventory/imchange.h"
 #include "inventory/imimport.h"
 #include "kernel/message.h"
-#include "platform/clock.h"
 #include "session/verbs/verb.h"
 
 struct XiFileKind {
@@ -36,27 +34,6 @@ struct XiNewFile {
     XiBinding binding{};
     std::uint32_t group = 0; // with what pools keep it together
     std::span<const std::int32_t> activePools{};
-};
-
-// Imports that put files to those of one filespace take turns there, from the look at what there is until the files
-// last: so each finds what the others have brought. Whoever gets no data for COMMTIMEOUT loses his turn.
-class XiTurn
-{
-public:
-    using Place = std::pair<std::uint32_t, std::uint32_t>; // node and filespace
-    XiTurn() = default;
-    ~XiTurn() { end(); }
-    XiTurn(const XiTurn&) = delete;
-    XiTurn& operator=(const XiTurn&) = delete;
-
-    void await(Place wanted, const XiParms& parms); // not longer than the work is wanted; nothing when it is there
-    void goesOn() { seenNs = clockMonotonicNs(); }
-    bool isLost() const;
-    void end();
-
-private:
-    std::optional<Place> place;
-    std::atomic<std::uint64_t> seenNs{0};
 };
 
 class XiFileImport final : public XiImportPart
@@ -145,7 +122,7 @@ private:
     std::map<std::pair<std::string, std::string>, Target> targets; // of filespaces, by node and name there
     std::set<std::array<std::string, 3>> warned;
     ImImportGroups groups;
-    std::vector<std::uint64_t> withoutActive; // backups
+    std::vector<std::uint64_t> withoutActive; // backups, or in groups that may go: for imLimitGone
 
     struct Place {                        // to which the last file went
         std::string node{}, filespace{};  // as its record has them
@@ -156,7 +133,6 @@ private:
     } place;
 
     std::unique_ptr<tmTxn> txn;
-    XiTurn turn;
     std::unique_ptr<ImChanges> changes; // of the node of the place
     struct Spoiled {                    // its data has not come whole
         std::uint64_t id = 0, sourceId = 0;

@@ -1,7 +1,5 @@
 // The transactions of an import. The rows of many files last together with their data; one whose data has not come
 // whole leaves nothing behind.
-#include <deque>
-
 #include "bitfile/bfquery.h"
 #include "export/xiimportfiles.h"
 #include "inventory/imdelete.h"
@@ -12,57 +10,8 @@
 #include "output/displayname.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
-#include "platform/mutex.h"
 #include "platform/point.h"
 #include "session/smcancel.h"
-
-// ---- Turns ---------------------------------------------------------------------------------------------------------
-
-static pkMutex mutex{"turns of imports"};
-static pkCondition changed;
-static std::map<XiTurn::Place, std::deque<XiTurn*>> turns GUARDED_BY(mutex); // the first one has it
-
-void XiTurn::await(Place wanted, const XiParms& parms)
-{
-    static constexpr std::uint64_t lookNs = 250'000'000;
-    goesOn();
-    if (place == wanted) return;
-    end();
-    place = wanted;
-    const Locked lock(mutex);
-    std::deque<XiTurn*>& waiting = turns[wanted];
-    waiting.push_back(this);
-    while (waiting.front() != this && !parms.whyStop() && !smIsSessionOver()) {
-        goesOn();
-        const std::uint64_t now = clockMonotonicNs();
-        const std::uint64_t limitNs = static_cast<std::uint64_t>(options.commTimeoutSeconds) * 1'000'000'000;
-        if (now > waiting.front()->seenNs + limitNs)
-            waiting.pop_front();
-        else
-            (void)changed.waitUntil(mutex, now + lookNs);
-    }
-    goesOn();
-}
-
-bool XiTurn::isLost() const
-{
-    if (!place) return false;
-    const Locked lock(mutex);
-    const auto at = turns.find(*place);
-    return at == turns.end() || at->second.front() != this;
-}
-
-void XiTurn::end()
-{
-    if (!place) return;
-    const Locked lock(mutex);
-    if (const auto at = turns.find(*place); at != turns.end()) {
-        std::erase(at->second, this);
-        if (at->second.empty()) turns.erase(at);
-    }
-    place.reset();
-    changed.broadcast();
-}
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
@@ -89,7 +38,6 @@ XiRc XiFileImport::giveUp(XiRc rc)
     txn.reset();
     changes.reset();
     groups.endTxn(false);
-    turn.end();
     return rc;
 }
 
@@ -124,7 +72,6 @@ XiRc XiFileImport::leaveOutAll()
 XiRc XiFileImport::commit()
 {
     if (!txn) return xiOk;
-    turn.goesOn();
     if (files && POINT("xi.commit")) return giveUp(xiTxnFailed);
     ImRc rc = imRcOf(BfEndObject(storage, *txn));
     for (const Spoiled& file : spoiled)
@@ -161,14 +108,7 @@ XiRc XiFileImport::beginTxn()
 XiRc XiFileImport::endTxn()
 {
     if (!std::exchange(import.isInTxn, false)) return refuseRecord();
-    XiRc rc = std::exchange(import.receiveFailure, xiOk);
-    turn.goesOn();
-    if (!rc && !parms.isRestartable && turn.isLost()) { // others can have brought the same since
-        outMsgf(XI_TXN_COMMIT_FAILED, parms.command);
-        import.refusal = nodeWriteFailed;
-        rc = xiTxnFailed;
-    }
-    rc = rc ? giveUp(rc) : commit();
+    const XiRc failure = std::exchange(import.receiveFailure, xiOk), rc = failure ? giveUp(failure) : commit();
     for (; !emptyOnes.empty() && leftOut.size() < xiMostInTxn * sizeof(std::uint64_t); emptyOnes.pop_back())
         noteLeftOut(XiTxnAnswer::isEmpty | emptyOnes.back());
     const XiTxnAnswer answer = rc ? XiTxnAnswer{XiTxnAnswer::hasFailed} : XiTxnAnswer{.leftOut = leftOut};
@@ -182,11 +122,11 @@ XiRc XiFileImport::end(XiRc result)
         giveUp(result); // the other server has not ended it
     else
         result = commit();
-    groups.end(!result && !parms.isIncomplete);
-    ImRc rc = imOk;
+    const bool isComplete = !result && !parms.isIncomplete;
+    ImRc rc = groups.end(isComplete) ? imOk : imAborted;
     for (const std::uint64_t id : withoutActive)
-        if (!result && !parms.isIncomplete && !rc) rc = imLimitGone(id); // else an active one can have been left out
-    if (rc) outDiagf(HERE, "%s: files that are gone keep too many versions: %d.", parms.command.c_str(), rc);
+        if (!rc) rc = imLimitGone(id, isComplete);
+    if (rc) outDiagf(HERE, "%s: files keep too many versions: %d.", parms.command.c_str(), rc);
     return result;
 }
 
@@ -198,9 +138,11 @@ XiRc XiFileImport::makeRoom(const XiNewFile& file)
     const bool isFull = files >= static_cast<std::uint32_t>(options.txnGroupMax) || bytes + file.size > limit;
     if (txn && files && isFull && !import.isInTxn)
         if (const XiRc rc = commit()) return rc;
-    groups.awaitDeletion(place.nodeId, place.fs, [this] { return parms.whyStop() || smIsSessionOver(); });
-    turn.await({place.nodeId, place.fs}, parms);
-    return txn ? xiOk : begin();
+    const ImRc rc = groups.fill(place.nodeId, place.fs, [this] { return parms.whyStop() || smIsSessionOver(); });
+    if (!rc) return txn ? xiOk : begin();
+    if (rc == imLockConflict) outMsgf(XI_FS_BEING_FILLED, parms.command, outDisplayName(place.name), place.node);
+    import.refusal = nodeWriteFailed;
+    return giveUp(xiTxnFailed);
 }
 
 XiRc XiFileImport::prepare(const XiNewFile& file)
@@ -222,7 +164,6 @@ int XiFileImport::fill(std::span<std::byte> buffer, std::size_t& filled)
         if (from.empty()) {
             sourceRc = import.records.nextData(piece);
             if (sourceRc) return -1;
-            turn.goesOn();
             hasEnded = piece.empty();
             received += piece.size();
             continue;

@@ -109,7 +109,7 @@ struct ImExpirationClaim { // for the scope of the work of one who has claimed i
 bool imHasExpiringEntry(const BackupObject& row);
 ExpiringObject imExpiringEntry(const BackupObject& row);
 // The backup goes with the next expiration, whatever its retention. imNotFound.
-[[nodiscard]] ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id);
+[[nodiscard]] ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack = false);
 // Writes what a backup is in its groups. Its row among the expiring objects comes and goes with that.
 [[nodiscard]] ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map);
 // Ends one relationship. Either of its rows may be missing; the first one leaves the maps alone.
@@ -218,6 +218,8 @@ const CopyGroup* imBackupGroup(const struct ImRequester& requester, std::uint32_
 // How many inactive versions a name may have; none: as many as there are.
 using ImVersionLimit = std::optional<std::size_t>;
 ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
+// For what clients change: none while an import fills the filespace, as the newer versions that it brings can go again.
+ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
 // Gives the inactive versions of a name their class, if it is not 0, and marks the oldest ones above the limit.
 [[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
                                            std::uint32_t rebindTo = 0);

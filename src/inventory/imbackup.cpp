@@ -7,6 +7,7 @@
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"
+#include "inventory/imimport.h"
 #include "inventory/imlonginfo.h"
 #include "kernel/options.h"
 #include "output/outmsg.h"
@@ -115,6 +116,11 @@ ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive)
     const std::uint16_t limit = (hasActive ? group.versionsExisting : group.versionsDeleted).value_or(pmNoLimit);
     if (limit == pmNoLimit) return {};
     return hasActive && limit ? limit - 1u : limit;
+}
+
+ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive)
+{
+    return imIsBeingFilled(name.node, name.fs) ? ImVersionLimit{} : imVersionLimit(group, hasActive);
 }
 
 ImObject imPartnerOf(ImObject type)
@@ -338,5 +344,5 @@ ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     const bool isCounted = imGetGroupMap(row) != imPeerMember || options.peerVersionCount || rebindTo;
     const CopyGroup* const group = imBackupGroup(requester, row.managementClass);
-    return isCounted && group ? ProcessInactiveVersions(txn, row, imVersionLimit(*group, true), rebindTo) : imOk;
+    return isCounted && group ? ProcessInactiveVersions(txn, row, imLimitNow(*group, row, true), rebindTo) : imOk;
 }

@@ -65,6 +65,19 @@ static ImRc ActivateMostRecent(tmTxnDesc* txn, BackupObject name, bool& found)
     return found ? reactivate(txn, *newest) : imOk;
 }
 
+ImRc imGiveBack(tmTxnDesc* txn, BackupObject deleted)
+{
+    Versions versions;
+    if (deleted.state != ImState::active) return imOk;
+    for (const ImObject type : {deleted.type, imPartnerOf(deleted.type)}) {
+        deleted.type = type;
+        if (type == ImObject::any) continue;
+        if (const ImRc rc = imReadVersions(txn, deleted, ImState::inactive, versions.inactive)) return rc;
+    }
+    BackupObject* const newest = versions.newestInactive();
+    return newest ? reactivate(txn, *newest) : imOk;
+}
+
 ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)
 {
     BackupObject row;
@@ -91,7 +104,7 @@ ImRc imDeactivateBackup(tmTxnDesc* txn, const ImRequester& requester, const ImOb
     if (const ImRc rc = imGetActiveBackupRow(txn, row)) return rc;
     if (const ImRc rc = Deactivate(txn, row, requester.date, false)) return rc;
     const CopyGroup* const group = imBackupGroup(requester, row.managementClass);
-    return group ? ProcessInactiveVersions(txn, row, imVersionLimit(*group, false)) : imOk;
+    return group ? ProcessInactiveVersions(txn, row, imLimitNow(*group, row, false)) : imOk;
 }
 
 // ---- Another management class --------------------------------------------------------------------------------------

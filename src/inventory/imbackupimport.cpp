@@ -145,17 +145,6 @@ static bool hasExpired(tmTxnDesc* txn, const ImImportedGroup& group, std::uint64
     return rc ? rc == imNotFound : imHasExpired(leader);
 }
 
-// Whether it goes like the groups to which it belonged: it is in no other one.
-static bool leaveExpired(tmTxnDesc* txn, ImBackupImport& change)
-{
-    std::vector<ImImportedGroup>& groups = change.groups;
-    const auto isGone = [&](const ImImportedGroup& one) { return hasExpired(txn, one, change.backup.id); };
-    const auto keepsIt = [&](const ImImportedGroup& one) {
-        return one.type == ImGroup::peer && one.leader != change.backup.id;
-    };
-    return std::erase_if(groups, isGone) && std::none_of(groups.begin(), groups.end(), keepsIt);
-}
-
 // Also one that has expired: it stays for its deltas.
 static ImRc markBase(tmTxnDesc* txn, std::uint64_t id)
 {
@@ -256,7 +245,7 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     if (change.onlyDeactivates) return deactivateKnown(txn, change, *group, chain);
     if (const ImRc rc = findLeaders(txn, change, hasLeaders)) return rc;
     if (!hasLeaders) return giveUp(txn, backup);
-    const bool goes = leaveExpired(txn, change);
+    std::erase_if(change.groups, [&](const ImImportedGroup& one) { return hasExpired(txn, one, backup.id); });
 
     const ImObject type = backup.object.type;
     if (type == ImObject::fileDelta) backup.object.type = ImObject::file;
@@ -268,29 +257,26 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     takeAttributes(row);
     setGroups(change.groups, row);
     if (const ImRc rc = takePlace(txn, chain, row)) return rc;
-    const bool hasGoneThere = change.deactivated.isNone() && row.state == ImState::inactive;
-    if (goes || hasGoneThere) { // with the next expiration: it can be the base of a delta
-        row.state = ImState::inactive;
-        row.deactivated = noDate;
-    }
+    if (change.deactivated.isNone() && row.state == ImState::inactive)
+        row.deactivated = noDate; // it has gone there, and goes with the next expiration: it can be the base of a delta
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     for (const ImImportedGroup& one : change.groups)
         if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;
     if (!change.isMerged || type == ImObject::tableOfContents) return imOk; // that goes with its image
     const CopyGroup* const kept = imBackupGroup(requester, row.managementClass);
     if (!kept) return imOk;
-    ImVersionLimit limit = imVersionLimit(*kept, true);
-    if (!chain.active && row.state != ImState::active) { // the file is gone, or its active version is still to come
-        const ImVersionLimit deleted = imVersionLimit(*kept, false);
-        if (!deleted || (limit && *limit <= *deleted))
-            limit = deleted;
-        else if (change.withoutActive && chain.versions.size() >= *deleted)
-            change.withoutActive->push_back(row.id);
+    const bool hasActive = chain.active || row.state == ImState::active;
+    chain.versions.push_back(row);
+    const bool mayGo = std::any_of(chain.versions.begin(), chain.versions.end(), imGetGroupMap);
+    ImVersionLimit limit = imVersionLimit(*kept, hasActive);
+    if (change.withoutActive && (mayGo || !hasActive) && limit && chain.versions.size() > *limit) {
+        change.withoutActive->push_back(row.id);
+        limit.reset();
     }
     return ProcessInactiveVersions(txn, row, limit, row.managementClass);
 }
 
-ImRc imLimitGone(std::uint64_t id)
+ImRc imLimitGone(std::uint64_t id, bool isComplete)
 {
     tmTxn txn(HERE);
     ImTxn* part;
@@ -301,10 +287,11 @@ ImRc imLimitGone(std::uint64_t id)
             imPrepareUpdate(txn, part, ImCopy::backup, row.node, row.fs, 0, LockMode::exclusiveIntentExclusive))
         return rc == imNoFs ? imOk : rc;
     BackupObject active = row;
-    if (const ImRc rc = imGetActiveBackupRow(txn, active); rc != imNoActive) return rc;
+    const ImRc found = imGetActiveBackupRow(txn, active);
+    if (found && found != imNoActive) return found;
     const PolicyPointer policy = pmOpenDomain(row.node);
     const CopyGroup* const group = imBackupGroup({.policy = policy}, row.managementClass);
     if (!group) return imOk;
-    const ImRc rc = ProcessInactiveVersions(txn, row, imVersionLimit(*group, false));
+    const ImRc rc = ProcessInactiveVersions(txn, row, imVersionLimit(*group, !found || !isComplete));
     return rc ? rc : txn.end() == tmOk ? imOk : imAborted;
 }

@@ -172,7 +172,8 @@ static ImRc deleteByKind(tmTxnDesc* txn, const StoredObject& object, const ImDel
 {
     switch (object.copy) {
     case ImCopy::backup:
-        return ImDeleteBackupObject(txn, object.id, {deletion.isForced, false, deletion.deactivated}, hasData);
+        return ImDeleteBackupObject(txn, object.id,
+                                    {deletion.isForced, false, deletion.deactivated, deletion.givesBack}, hasData);
     case ImCopy::archive:
     case ImCopy::objectSet:
         return deleteArchive(txn, object, deletion, deleted, hasData);
@@ -232,7 +233,7 @@ static ImRc deleteMembers(tmSteps& steps, const ImGroupMember& leader, const ImD
             if (const ImRc rc = imLockFs(steps.txn(), leader.node, leader.fs, LockMode::exclusive)) return rc;
         const std::uint32_t before = steps.room();
         std::uint32_t room = before;
-        ImRc rc = ImDeleteDependents(steps.txn(), leader, deletion.isForced, deleted, room);
+        ImRc rc = ImDeleteDependents(steps.txn(), leader, deletion.isForced, deleted, room, deletion.givesBack);
         if (!rc) rc = imStep(HERE, steps, before - room);
         if (rc || room) return rc;
     }

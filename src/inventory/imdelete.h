@@ -19,6 +19,7 @@ struct ImDeletion {
     std::string setName{};               // of an object set, which others may be using
     std::optional<Date> deactivated{};   // of a backup: only the version that became an old one then; else imRetained
     const procStatus* process = nullptr; // that can be cancelled between the steps; imCancelled
+    bool givesBack = false;              // of a backup: imGiveBack, also for its members
 };
 // Both count the object and everything that went with it. What they did until a failure must not be committed.
 // imNotFound; imRetained; imSetInUse; imSetVolumes; imLockConflict, ...
@@ -50,7 +51,10 @@ struct ImRowDeletion {
     bool isForced = false;
     bool isOfGroup = false; // the group that it belongs to is being deleted
     std::optional<Date> deactivated{};
+    bool givesBack = false; // imGiveBack
 };
 [[nodiscard]] ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData);
+// When the active version has been deleted, the newest one of the others is active again.
+[[nodiscard]] ImRc imGiveBack(tmTxnDesc* txn, BackupObject deleted);
 [[nodiscard]] ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData); // and sets
 [[nodiscard]] ImRc ImDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData);

@@ -11,11 +11,11 @@
 
 static ImRc unlessNotFound(ImRc rc) { return rc == imNotFound ? imOk : rc; }
 
-static ImRc deleteRows(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool& hasData)
+static ImRc deleteRows(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool givesBack, bool& hasData)
 {
     switch (copy) {
     case ImCopy::backup:
-        return ImDeleteBackupObject(txn, id, {.isForced = true, .isOfGroup = true}, hasData);
+        return ImDeleteBackupObject(txn, id, {.isForced = true, .isOfGroup = true, .givesBack = givesBack}, hasData);
     case ImCopy::archive:
     case ImCopy::objectSet:
         return ImDeleteArchiveObject(txn, id, true, hasData);
@@ -24,10 +24,10 @@ static ImRc deleteRows(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool& hasD
     }
 }
 
-static ImRc deleteMember(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool isForced)
+static ImRc deleteMember(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool isForced, bool givesBack = false)
 {
     bool hasData = false;
-    ImRc rc = deleteRows(txn, id, copy, hasData);
+    ImRc rc = deleteRows(txn, id, copy, givesBack, hasData);
     if (rc == imNotFound && isForced) hasData = true; // perhaps that is all that is left of it
     rc = unlessNotFound(rc);
     if (!rc && hasData) rc = unlessNotFound(imDestroyBitfile(txn, id, isForced));
@@ -52,8 +52,9 @@ namespace
 class Dependents
 {
 public:
-    Dependents(tmTxnDesc* txn, const ImGroupMember& root, bool isForced, std::uint32_t& deleted, std::uint32_t& room)
-        : txn(txn), root(root), isForced(isForced), deleted(deleted), room(room)
+    Dependents(tmTxnDesc* txn, const ImGroupMember& root, bool isForced, std::uint32_t& deleted, std::uint32_t& room,
+               bool givesBack)
+        : txn(txn), root(root), isForced(isForced), givesBack(givesBack), deleted(deleted), room(room)
     {
     }
     ImRc remove();
@@ -67,7 +68,7 @@ private:
 
     tmTxnDesc* const txn;
     const ImGroupMember root;
-    const bool isForced;
+    const bool isForced, givesBack;
     std::uint32_t &deleted, &room;
     std::vector<std::uint64_t> open{root.id}; // each a member of the one before it, and empty before it goes itself
 };
@@ -107,7 +108,7 @@ ImRc Dependents::expire(std::uint64_t leader)
     const ImRc rc = ImGetBackupRow(txn, leader, row);
     if (rc || imHasExpired(row)) return unlessNotFound(rc);
     room -= room > 0;
-    return MarkObjectExpired(txn, leader);
+    return MarkObjectExpired(txn, leader, givesBack);
 }
 
 // The base of deltas that others need goes later, when it expires.
@@ -117,7 +118,8 @@ ImRc Dependents::removeObject(std::uint64_t member)
     const int rc = groupMembers.first(txn, delta, root.node, root.fs, member, ImGroup::delta);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
     deleted++;
-    return rc ? deleteMember(txn, member, ImCopy::backup, isForced) : unlessNotFound(MarkObjectExpired(txn, member));
+    return rc ? deleteMember(txn, member, ImCopy::backup, isForced, givesBack)
+              : unlessNotFound(MarkObjectExpired(txn, member, givesBack));
 }
 
 ImRc Dependents::removeMember(const GroupMember& row)
@@ -158,9 +160,9 @@ ImRc Dependents::remove()
 } // namespace
 
 ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted,
-                        std::uint32_t& room)
+                        std::uint32_t& room, bool givesBack)
 {
-    return Dependents(txn, leader, isForced, deleted, room).remove();
+    return Dependents(txn, leader, isForced, deleted, room, givesBack).remove();
 }
 
 // ---- Objects of different kinds ------------------------------------------------------------------------------------

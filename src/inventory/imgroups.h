@@ -60,7 +60,7 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the one that counts
 // left, the leader has expired, so that nobody sees what is left of its group, and this is called again in the next
 // one.
 [[nodiscard]] ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
-                                      std::uint32_t& deleted, std::uint32_t& room);
+                                      std::uint32_t& deleted, std::uint32_t& room, bool givesBack = false);
 
 // ---- Backups that need another one ---------------------------------------------------------------------------------
 

@@ -37,8 +37,9 @@ struct ImImportDuplicate {
                                        std::uint64_t& id);
 [[nodiscard]] ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t lowId, std::uint64_t& id);
 
-// After the import: a file of which no active version has come keeps as many as one that is deleted here.
-[[nodiscard]] ImRc imLimitGone(std::uint64_t id);
+// After the import, when it is known whether the version's group stays and an active version has come: its file keeps
+// as many as policy allows. Incomplete: the active version can have been left out.
+[[nodiscard]] ImRc imLimitGone(std::uint64_t id, bool isComplete);
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
@@ -49,27 +50,30 @@ struct ImSourceGroup { // as the exporting server knows a group that a backup le
 };
 struct ImImportedGroup;
 
-// The groups of one import. Their members come in any order, and all have other ids here. What such a group cannot do
-// without is deleted when it has not come and no import runs any more.
+// The groups of one import. Their members come in any order, and all have other ids here. A group that has not become
+// complete is deleted in the end, and what it has replaced is active again.
 class ImImportGroups
 {
 public:
     ImImportGroups();
-    ~ImImportGroups(); // without end(): as after a crash
+    ~ImImportGroups(); // gives its filespaces back
     ImImportGroups(const ImImportGroups&) = delete;
     ImImportGroups& operator=(const ImImportGroups&) = delete;
 
     const std::string& name() const { return import; }
+    // Before the import looks at what a filespace has. The import has it for itself until this object is gone: no other
+    // import comes there, and no backup expires. What a killed import has left is gone by then.
+    // imLockConflict: another import has had it for COMMTIMEOUT, as when two wait for each other; imCancelled.
+    [[nodiscard]] ImRc fill(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver);
     // What the import of the backup has to know of its groups. `isNew`: it is being stored in this transaction; else it
-    // was here before: members that have waited for it are joined behind the transaction, itself when its leader comes
-    // or, as a peer, in the end.
+    // was here before: members that have waited for it are joined behind the transaction, itself, as a peer, in the
+    // end.
     [[nodiscard]] ImRc resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
     void endTxn(bool hasLasted); // else what it has resolved has not come
-    // After the last transaction. Complete: the other server has sent all that it has, and everything is here.
-    void end(bool isComplete);
-    // Before it looks there: until nothing is being deleted that an earlier import has left, or its work is over.
-    void awaitDeletion(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver) const;
+    // After the last transaction. Complete: the other server has sent all that it has, and everything is here. False:
+    // an incomplete group could not be deleted yet, so that no version may be marked for one that is newer.
+    [[nodiscard]] bool end(bool isComplete);
 
 private:
     struct Group {
@@ -81,7 +85,6 @@ private:
     };
     [[nodiscard]] ImRc noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
     void joinWaiting(const std::pair<std::uint64_t, ImGroup>& key, Group& group);
-    [[nodiscard]] ImRc joinNotes(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
     const std::string import;
     std::map<std::pair<std::uint64_t, ImGroup>, Group> groups;
     std::map<std::pair<std::uint64_t, ImGroup>, Group> before; // the open transaction, of those in it
@@ -90,8 +93,9 @@ private:
 // The members that have waited for the leader of this group.
 [[nodiscard]] ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group);
 
-// Whether differences to this backup can still come with an import that runs.
-bool imIsBaseOfImport(std::uint64_t id);
+// By an import that runs; or a killed one has left something there. No backup expires there: the newer versions that
+// came can go again.
+bool imIsBeingFilled(std::uint32_t node, std::uint32_t fs);
 
-// The same for all imports that a crash has ended; when the server starts.
+// Ends the groups of imports that were killed; when the server starts, before anything expires.
 void imCleanUpImports();

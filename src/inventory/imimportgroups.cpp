@@ -5,16 +5,19 @@
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"
 #include "inventory/imimport.h"
+#include "kernel/options.h"
 #include "messages/export.h"
 #include "output/outmsg.h"
+#include "platform/clock.h"
 #include "process/process.h"
 
 // ---- Imports that run ----------------------------------------------------------------------------------------------
 
-static pkMutex mutex{"groups being imported"};
-static std::map<std::string, std::unordered_set<std::uint64_t>> running GUARDED_BY(mutex); // by name, with their bases
-static FsKey cleared GUARDED_BY(mutex); // the filespace from which something goes that an earlier one has left
-static pkCondition clearedEnds;
+static pkMutex mutex{"imports"};
+static pkCondition ended;
+static std::map<std::string, std::set<FsKey>> running GUARDED_BY(mutex); // by name, with the filespaces that they fill
+
+static std::set<FsKey> unclean GUARDED_BY(mutex); // filespaces in which ended imports have left incomplete groups
 
 static std::string newImport()
 {
@@ -26,75 +29,33 @@ static std::string newImport()
     return name;
 }
 
-static void keepBase(const std::string& import, std::uint64_t id)
-{
-    const Locked lock(mutex);
-    running[import].insert(id);
-}
-
-bool imIsBaseOfImport(std::uint64_t id)
-{
-    const Locked lock(mutex);
-    return std::any_of(running.begin(), running.end(), [id](const auto& one) { return one.second.contains(id); });
-}
-
-void ImImportGroups::awaitDeletion(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver) const
-{
-    static constexpr std::uint32_t lookMs = 250;
-    const Locked lock(mutex);
-    while (cleared == FsKey{node, fs} && !isOver()) (void)clearedEnds.waitFor(mutex, lookMs);
-}
-
-static void stopsRunning(const std::string& import)
-{
-    const Locked lock(mutex);
-    running.erase(import);
-}
-
 static bool isRunning(const std::string& import)
 {
     const Locked lock(mutex);
-    return running.count(import) > 0;
+    return running.contains(import);
 }
 
-static bool isAnyRunning()
+static bool isFilled(const FsKey& fs) REQUIRES(mutex)
+{
+    return std::any_of(running.begin(), running.end(), [&fs](const auto& one) { return one.second.contains(fs); });
+}
+
+bool imIsBeingFilled(std::uint32_t node, std::uint32_t fs)
 {
     const Locked lock(mutex);
-    return !running.empty();
+    return unclean.contains({node, fs}) || isFilled({node, fs});
 }
 
 ImImportGroups::ImImportGroups() : import(newImport()) {}
-ImImportGroups::~ImImportGroups() { stopsRunning(import); }
+
+ImImportGroups::~ImImportGroups()
+{
+    const Locked lock(mutex);
+    running.erase(import);
+    ended.broadcast();
+}
 
 // ---- What belongs together -----------------------------------------------------------------------------------------
-
-// Several imports can bring the same group, and note its leader. Whoever completes it ends that for all.
-static ImRc notesOf(tmTxnDesc* txn, std::uint64_t leader, std::vector<UnresolvedLeader>& notes)
-{
-    int rc;
-    TableScan<UnresolvedLeader> imports = unresolvedLeaders.scan(txn, rc);
-    for (auto at = imports.begin(); at != imports.end(); at = imports.begin()) { // the first row of each
-        const std::string import = at->import;
-        UnresolvedLeader row;
-        const int found = unresolvedLeaders.first(txn, row, import, leader);
-        if (!found) notes.push_back(row);
-        if (found && found != tbNotFound) return imTableRc(HERE, found, DIAG_TB_FETCH, unresolvedLeaders);
-        const tbColValue done(import);
-        imports.restart({{&done, 1}, {}, true});
-    }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, unresolvedLeaders);
-}
-
-static ImRc dropNotes(tmTxnDesc* txn, std::uint64_t leader)
-{
-    std::vector<UnresolvedLeader> notes;
-    if (const ImRc rc = notesOf(txn, leader, notes)) return rc;
-    for (const UnresolvedLeader& row : notes) {
-        const int rc = unresolvedLeaders.remove(txn, row);
-        if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, unresolvedLeaders);
-    }
-    return imOk;
-}
 
 // So that also a crash leaves no group that is not complete.
 ImRc ImImportGroups::noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group)
@@ -103,27 +64,8 @@ ImRc ImImportGroups::noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Gro
     if (source.type != ImGroup::peer || !group.leader || isIncomplete == group.isNoted) return imOk;
     group.isNoted = isIncomplete;
     const UnresolvedLeader row{import, group.leader, source.type, source.leader};
-    if (!isIncomplete) return dropNotes(txn, group.leader);
-    return imTableRc(HERE, unresolvedLeaders.insert(txn, row), DIAG_TB_INSERT, unresolvedLeaders);
-}
-
-// Of a leader that was here before: nobody deletes its group, unless an import has not completed that yet.
-ImRc ImImportGroups::joinNotes(tmTxnDesc* txn, const ImSourceGroup& source, Group& group)
-{
-    std::vector<UnresolvedLeader> notes;
-    if (source.type != ImGroup::peer) return imOk;
-    if (const ImRc rc = notesOf(txn, group.leader, notes)) return rc;
-    group.isNoted = !notes.empty();
-    group.members = group.isNoted ? source.members : 0;
-    return imOk;
-}
-
-// Whether a member that was here before still waits for its leader, or for one that another import has not brought.
-static bool isWaiting(tmTxnDesc* txn, std::uint64_t id, ImGroup type)
-{
-    BackupObject row;
-    return type != ImGroup::peer && !ImGetBackupRow(txn, id, row) && !imHasExpired(row) &&
-           !(imGetGroupMap(row) & imMemberRole(type));
+    if (isIncomplete) return imTableRc(HERE, unresolvedLeaders.insert(txn, row), DIAG_TB_INSERT, unresolvedLeaders);
+    return imTableRc(HERE, unresolvedLeaders.remove(txn, row), DIAG_TB_DELETE, unresolvedLeaders);
 }
 
 ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
@@ -137,15 +79,13 @@ ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64
         group.arrived++;
         if (leads) {
             group.leader = id;
-            group.members = source.members;
-            if (const ImRc rc = isNew ? imOk : joinNotes(txn, source, group)) return rc;
-            if (source.type == ImGroup::delta) keepBase(import, id);
+            group.members = isNew ? source.members : 0; // nobody deletes what was here before
         }
         if (const ImRc rc = noteLeader(txn, source, group)) return rc;
         if (isNew) resolved.push_back({source.type, group.leader, source.leader});
         if (isNew && leads) resolved.back().waiting = std::exchange(group.waiting, {});
         if (leads) continue;
-        if (isNew ? !group.leader : isWaiting(txn, id, source.type)) group.waiting.push_back(id);
+        if (isNew && !group.leader) group.waiting.push_back(id);
         if (!isNew && source.type == ImGroup::peer) group.known.push_back(id);
     }
     return imOk;
@@ -184,43 +124,11 @@ void ImImportGroups::endTxn(bool hasLasted)
 
 // ---- What is left in the end ---------------------------------------------------------------------------------------
 
-// Any import that runs can have found what is left here, and can still bring what that lacks. The last one deletes it,
-// and one that begins meanwhile waits before it looks at that filespace.
-namespace
-{
-class Deletion
-{
-public:
-    explicit Deletion(std::uint64_t id)
-    {
-        FsKey from;
-        {
-            const tmTxn txn(HERE);
-            if (txn) (void)imResolveObjectFs(txn, id, from.node, from.fs); // else there is nothing to find
-        }
-        const Locked lock(mutex);
-        mayBegin = running.empty() && cleared == FsKey{};
-        if (mayBegin) cleared = from;
-    }
-    ~Deletion()
-    {
-        if (!mayBegin) return;
-        const Locked lock(mutex);
-        cleared = {};
-        clearedEnds.broadcast();
-    }
-    Deletion(const Deletion&) = delete;
-    Deletion& operator=(const Deletion&) = delete;
-
-    bool mayBegin = false;
-};
-} // namespace
-
 static ImRc remove(std::uint64_t id, std::uint32_t& deleted)
 {
     tmSteps steps(HERE);
     std::uint32_t count = 0;
-    const ImRc rc = imDeleteWithDependents(steps, {.id = id, .isForced = true}, count);
+    const ImRc rc = imDeleteWithDependents(steps, {.id = id, .isForced = true, .givesBack = true}, count);
     if (rc) return rc == imNotFound ? imOk : rc;
     if (steps.end() != tmOk) return imAborted;
     deleted += count;
@@ -251,7 +159,7 @@ template <typename Row> static ImRc forget(const Table<Row>& table, const Row& r
     return txn.end() == tmOk ? imOk : imAborted;
 }
 
-// The rows of one import, or of all that run no more.
+// The rows of this import, and of all that run no more.
 template <typename Row> static std::vector<Row> leftOf(const Table<Row>& table, const std::string& import)
 {
     std::vector<Row> rows;
@@ -260,84 +168,82 @@ template <typename Row> static std::vector<Row> leftOf(const Table<Row>& table, 
     if (!rc)
         for (const Row& row : table.scan(txn, rc)) {
             const std::string name = row.import.substr(0, row.import.find('.'));
-            if (import.empty() ? !isRunning(name) : name == import) rows.push_back(row);
+            if (name == import || !isRunning(name)) rows.push_back(row);
         }
     if (rc) outMsgf(DIAG_TB_FETCH, HERE, rc, table.name);
     return rows;
+}
+
+static FsKey placeOf(std::uint64_t id)
+{
+    const tmTxn txn(HERE);
+    StoredObject object;
+    return txn && !imGetObject(txn, id, object) ? FsKey{object.node, object.fs} : FsKey{};
 }
 
 static bool isDifference(const UnresolvedObject& row) { return row.import.find('.') == std::string::npos; }
 
 static ImRc giveUp(const UnresolvedObject& row, std::uint32_t& deleted)
 {
-    const Deletion deletion(row.id);
     const bool canStay = !isDifference(row);
     bool hasBase = false;
     ImRc rc = show(row.id, canStay, hasBase);
-    if (!rc && !canStay && !hasBase) {
-        if (!deletion.mayBegin) return imOk;
-        rc = remove(row.id, deleted);
-    }
+    if (!rc && !canStay && !hasBase) rc = remove(row.id, deleted);
     return rc ? rc : forget(unresolvedObjects, row);
 }
 
-static ImRc giveUpObjects(const std::string& import, std::uint32_t& deleted)
-{
-    const std::vector<UnresolvedObject> left = leftOf(unresolvedObjects, import);
-    std::set<std::uint64_t> differences; // none is shown while it lacks its base, whatever peers it waits for, too
-    ImRc rc = imOk;
-    for (const UnresolvedObject& row : left)
-        if (isDifference(row)) differences.insert(row.id);
-    for (const UnresolvedObject& row : left) {
-        const bool isHidden = !isDifference(row) && differences.contains(row.id);
-        if (!rc) rc = isHidden ? forget(unresolvedObjects, row) : giveUp(row, deleted);
-    }
-    return rc;
-}
-
-static ImRc giveUpGroups(std::uint32_t& deleted)
-{
-    ImRc rc = imOk;
-    for (UnresolvedLeader& row : leftOf(unresolvedLeaders, {})) {
-        const Deletion deletion(row.leader);
-        if (rc || !deletion.mayBegin) break;
-        {
-            const tmTxn txn(HERE);
-            if (!txn || unresolvedLeaders.fetch(txn, row)) continue; // it has become complete since
-        }
-        rc = remove(row.leader, deleted);
-        if (!rc) rc = forget(unresolvedLeaders, row);
-    }
-    return rc;
-}
-
-// One thread deletes what all have left, so that nobody's import waits for that of others.
-static bool isDeleting GUARDED_BY(mutex) = false, isMoreLeft GUARDED_BY(mutex) = false;
-
-static bool beginDeleting()
-{
-    const Locked lock(mutex);
-    isMoreLeft = true;
-    return !std::exchange(isDeleting, true);
-}
-
-static bool mustDelete()
-{
-    const Locked lock(mutex);
-    return isDeleting = std::exchange(isMoreLeft, false);
-}
-
-static void cleanUp(const std::string& import)
+// False: something is left.
+static bool cleanUp(const std::string& import)
 {
     std::uint32_t deleted = 0;
-    ImRc rc = import.empty() ? imOk : giveUpObjects(import, deleted);
-    if (beginDeleting())
-        while (mustDelete()) {
-            if (!rc) rc = giveUpGroups(deleted);
-            if (!rc && !isAnyRunning()) rc = giveUpObjects({}, deleted);
-        }
-    if (rc) outDiagf(HERE, "Error %d deleting unresolved objects; the next start of the server tries again.", rc);
+    std::set<FsKey> cleaned, left;
+    const auto giveUpRow = [&cleaned, &left](std::uint64_t id, auto giveUpOne) {
+        const FsKey place = placeOf(id);
+        const ImRc rc = giveUpOne();
+        if (rc) outDiagf(HERE, "Error %d deleting unresolved objects; the next import tries again.", rc);
+        (rc ? left : cleaned).insert(place);
+    };
+    for (const UnresolvedLeader& row : leftOf(unresolvedLeaders, import))
+        giveUpRow(row.leader, [&] {
+            const ImRc rc = remove(row.leader, deleted);
+            return rc ? rc : forget(unresolvedLeaders, row);
+        });
+    const std::vector<UnresolvedObject> objects = leftOf(unresolvedObjects, import);
+    std::set<std::uint64_t> differences; // none is shown while it lacks its base, whatever peers it waits for, too
+    for (const UnresolvedObject& row : objects)
+        if (isDifference(row)) differences.insert(row.id);
+    for (const UnresolvedObject& row : objects)
+        giveUpRow(row.id, [&] {
+            const bool isHidden = !isDifference(row) && differences.contains(row.id);
+            return isHidden ? forget(unresolvedObjects, row) : giveUp(row, deleted);
+        });
     if (deleted) outMsgf(XI_IM_DELETED_UNRESOLVED, deleted);
+    const Locked lock(mutex);
+    for (const FsKey& place : cleaned) unclean.erase(place);
+    unclean.insert(left.begin(), left.end());
+    return left.empty();
+}
+
+ImRc ImImportGroups::fill(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver)
+{
+    static constexpr std::uint32_t lookMs = 250;
+    const std::uint64_t endNs = clockMonotonicNs() + std::uint64_t{1'000'000'000} * options.commTimeoutSeconds;
+    for (const FsKey wanted{node, fs};;) {
+        {
+            const Locked lock(mutex);
+            std::set<FsKey>& own = running[import];
+            if (own.contains(wanted)) return imOk;
+            if (!isFilled(wanted) && own.insert(wanted).second) break;
+            (void)ended.waitFor(mutex, lookMs);
+        }
+        if (isOver()) return imCancelled;
+        if (clockMonotonicNs() > endNs) return imLockConflict;
+    }
+    (void)cleanUp({});
+    const Locked lock(mutex);
+    if (!unclean.contains({node, fs})) return imOk;
+    running[import].erase({node, fs});
+    return imAborted;
 }
 
 // Only what stays: a group that is given up takes its members along.
@@ -365,34 +271,38 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
 // has come of an old one can be the rest of what has expired there meanwhile.
 static bool isWhole(std::uint64_t leader)
 {
-    tmTxn txn(HERE);
+    const tmTxn txn(HERE);
     BackupObject row;
-    const bool isActive = txn && !ImGetBackupRow(txn, leader, row) && row.state == ImState::active;
-    return isActive && !dropNotes(txn, leader) && txn.end() == tmOk;
+    return txn && !ImGetBackupRow(txn, leader, row) && row.state == ImState::active;
 }
 
-void ImImportGroups::end(bool isComplete)
+bool ImImportGroups::end(bool isComplete)
 {
     for (auto& [key, group] : groups) {
         joinWaiting(key, group);
-        if (isComplete && group.isNoted) group.isNoted = !isWhole(group.leader);
+        if (isComplete && group.isNoted && isWhole(group.leader))
+            group.isNoted = forget(unresolvedLeaders, {import, group.leader, key.second, key.first}) != imOk;
     }
-    stopsRunning(import);
-    cleanUp(import);
+    const bool isClean = cleanUp(import);
     for (const auto& [source, group] : groups)
         if (const ImRc rc =
                 group.leader && !group.isNoted && !group.known.empty() ? joinKnown(group.leader, group.known) : imOk)
             outDiagf(HERE, "Group %s lacks members that were here before: %d.", imFormatId(group.leader).c_str(), rc);
     groups.clear();
+    return isClean;
 }
 
-// Clients wait for nobody: what is left is hidden, or can be restored as far as it has come.
+// Nobody waits for that: an import does it itself before it looks at what is here.
 void imCleanUpImports()
 {
-    if (leftOf(unresolvedLeaders, {}).empty() && leftOf(unresolvedObjects, {}).empty()) return;
-    const auto work = [](procStatus&) {
-        cleanUp({});
-        return true;
-    };
-    (void)procBeginProcess("DELETE UNRESOLVED", std::make_shared<procStatus>(), work); // the next start tries again
+    std::set<FsKey> left;
+    for (const UnresolvedLeader& row : leftOf(unresolvedLeaders, {})) left.insert(placeOf(row.leader));
+    for (const UnresolvedObject& row : leftOf(unresolvedObjects, {})) left.insert(placeOf(row.id));
+    if (left.empty()) return;
+    {
+        const Locked lock(mutex);
+        unclean = std::move(left);
+    }
+    const auto work = [](procStatus&) { return cleanUp({}); };
+    (void)procBeginProcess("DELETE UNRESOLVED", std::make_shared<procStatus>(), work);
 }

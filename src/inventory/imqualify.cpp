@@ -114,7 +114,7 @@ ImRc ImGroupRetention::judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, 
     StoredObject object;
     if (skipsDirectories)
         if (const ImRc rc = imGetObject(txn, entry.id, object)) return rc;
-    bool isNeeded = object.type == ImObject::directory || imIsBaseOfImport(entry.id);
+    bool isNeeded = object.type == ImObject::directory || imIsBeingFilled(entry.node, entry.fs);
     if (!isNeeded)
         if (const ImRc rc = CheckDependents(txn, entry, isNeeded)) return rc;
     if (!isNeeded) verdict = ImVerdict::expired;

@@ -64,22 +64,25 @@ static int ask(const Place& place)
     return 0;
 }
 
-// Of those who cannot be asked, exports say nothing while they wait for a tape, or choose a hundred million files.
+// The exporting server says nothing while it waits for a tape, or chooses a hundred million files. An import keeps its
+// filespaces to itself, so that it does not wait for ever, even for a server that answers.
 static bool mayBeSilent(const SESSDESC& sess, std::uint64_t nowNs)
 {
     static constexpr std::uint64_t longestSeconds = 4 * 3600;
-    return sess.kind != SessionKind::serverExport || smSecondsSince(sess.stateNs, nowNs) < longestSeconds;
+    const bool isImport = sess.kind == SessionKind::serverExport && !sess.isOutbound;
+    return !isImport || smSecondsSince(sess.stateNs, nowNs) < longestSeconds;
 }
 
 bool smIsPartnerThere(const SESSDESC& sess, std::uint64_t nowNs)
 {
     const Place place = placeOf(sess);
-    if (place.second.empty()) return mayBeSilent(sess, nowNs);
+    if (!mayBeSilent(sess, nowNs)) return false;
+    if (place.second.empty()) return true;
     const Locked lock(mutex);
     Answer& last = answers[place];
     if (!last.isAsked && clockMonotonicNs() >= last.untilNs) {
         last.isThere = true;
         last.isAsked = pkCreateThread("SmPartner", [place] { return ask(place); }) == 0;
     }
-    return last.isThere || (!sess.isOutbound && !last.hasAnswered && mayBeSilent(sess, nowNs));
+    return last.isThere || (!sess.isOutbound && !last.hasAnswered);
 }

@@ -5,6 +5,6 @@
 #include "session/session.h"
 
 // False: the session's partner has not answered for COMMTIMEOUT. Of one that has called this server that counts only
-// when it could be reached before; an export that could not has been silent for hours. Waits for nothing: the answer is
-// that of the last question, and when that is old, the next one is asked.
+// when it could be reached before. Or an import has waited for four hours. Waits for nothing: the answer is that of the
+// last question, and when that is old, the next one is asked.
 bool smIsPartnerThere(const SESSDESC& sess, std::uint64_t nowNs); // clockMonotonicNs

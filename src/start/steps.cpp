@@ -182,7 +182,11 @@ static int removeOldGroups(const StartRequest&)
     return 0;
 }
 
-static int startExpiration(const StartRequest&) { return imStartExpiration(); }
+static int startExpiration(const StartRequest&)
+{
+    imCleanUpImports();
+    return imStartExpiration();
+}
 
 static int startStorage(const StartRequest&) { return ssInit(); }
 static int startPrivacy(const StartRequest&)
@@ -221,11 +225,7 @@ static int startVolumeCopies(const StartRequest&)
 
 static int startMigration(const StartRequest&) { return bfStartMigration(); }
 static int startShredding(const StartRequest&) { return bfStartShredding(); }
-static int startExports(const StartRequest&)
-{
-    imCleanUpImports();
-    return xiInit();
-}
+static int startExports(const StartRequest&) { return xiInit(); }
 static int startContents(const StartRequest&) { return tocStart(); }
 static int startDeviceConfig(const StartRequest&)
 {

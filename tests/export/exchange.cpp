@@ -1,6 +1,7 @@
 // A program exports a node over its own session, and brings it and its files to another one.
 #include "inventory/imaccess.h"
 #include "inventory/imgroups.h"
+#include "kernel/options.h"
 #include "node/nodefixture.h"
 #include "policy/policy.h"
 #include "support/adminclient.h"
@@ -180,6 +181,33 @@ protected:
         }
         return data;
     }
+    // One of a group of three, which the first one leads; or a file without any.
+    static int bringActive(Program& program, Date inserted, std::uint64_t group, std::uint64_t place)
+    {
+        namespace V = vb::XIBackup;
+        std::array<std::byte, 13> groups{std::byte{2}};
+        putBe64(&groups[1], group);
+        putBe32(&groups[9], place ? 0 : 3);
+        VerbBuilder file(VB_XIBackup);
+        file.set(V::node, "ANN").set(V::filespace, "/home").set(V::objType, 2).set(V::hl, "/dir");
+        file.set(V::ll, "/" + std::to_string(place)).set(V::insertDate, inserted);
+        file.set(V::deactivateDate, foreverDate).set(V::objId, group + place);
+        if (group) file.set(V::groupCount, 1).set(V::groups, groups);
+        return program.bring(std::move(file));
+    }
+    static bool areLeft(std::size_t sessions)
+    {
+        return untilTrue([sessions] { return smSessions().size() == sessions; });
+    }
+    static std::vector<Date> activeDates() // by name
+    {
+        int rc;
+        std::vector<Date> dates;
+        const tmTxn txn(HERE);
+        for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN")))
+            if (row.state == ImState::active) dates.push_back(row.inserted);
+        return dates;
+    }
 };
 
 TEST_F(ExchangedFiles, AreReadAndStoredBySessionsOfTheirNodes)
@@ -265,72 +293,98 @@ TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
     EXPECT_TRUE(found() == versions);
 }
 
-TEST_F(ExchangedFiles, BelongToGroupsThatAnyProgramCompletes)
+TEST_F(ExchangedFiles, TakeTheirPlaceWhenTheirGroupIsComplete)
 {
     NodeClient ann = enter({.name = "ANN"});
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
-    std::uint64_t leader = 0;
-    const auto bring = [&leader](Program& program, std::uint64_t place) { // the first of three leads them
-        namespace V = vb::XIBackup;
-        const std::uint64_t id = leader + place;
-        std::array<std::byte, 13> group{std::byte{2}};
-        putBe64(&group[1], leader);
-        putBe32(&group[9], id == leader ? 3 : 0);
-        VerbBuilder file(VB_XIBackup);
-        file.set(V::node, "ANN").set(V::filespace, "/home").set(V::objType, 2).set(V::hl, "/dir");
-        file.set(V::ll, "/" + std::to_string(id))
-            .set(V::insertDate, Date{120, 1, 1})
-            .set(V::deactivateDate, foreverDate);
-        file.set(V::objId, id).set(V::groupCount, 1).set(V::groups, group);
-        return program.bring(std::move(file));
+    std::uint8_t day = 1; // of the versions that come
+    const auto bring = [&day](Program& program, std::uint64_t place) {
+        return bringActive(program, Date{120, 1, day}, 10 * day, place);
     };
     const auto end = [](Program& program, int vote) {
         VerbBuilder verb(VB_EndTxn);
         return program.endOf(std::move(verb.set(vb::EndTxn::vote, vote)));
     };
-    const auto areLeft = [](std::size_t sessions) {
-        return untilTrue([sessions] { return smSessions().size() == sessions; });
-    };
-    const auto files = [] {
-        int rc, count = 0;
-        const tmTxn txn(HERE);
-        for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN"))) count += !imHasExpired(row);
-        return count;
-    };
-    int complete = 0;
-    struct {
-        std::uint64_t known; // by the second program when the first one leaves
-        int vote;
-        bool isCompleted;
-    } static constexpr cases[] = {{0, 2, false}, {0, 1, false}, {0, 1, true}, {1, 2, false}, {1, 1, true}};
-    for (const auto& [known, vote, isCompleted] : cases) {
-        leader += 10;
-        std::optional<Program> first(server), second(server);
-        EXPECT_EQ(bring(*first, 0), nodeOk);
-        EXPECT_EQ(end(*first, 2), nodeByClient);
+    command("update copygroup standard standard standard verexists=1");
+    command("activate policyset standard standard");
+    for (const bool isComplete : {true, false, true}) {
+        std::optional<Program> program(server);
+        EXPECT_EQ(bring(*program, 0), nodeOk);
+        EXPECT_EQ(end(*program, 2), nodeByClient);
         for (const std::uint64_t place : {1, 0}) { // the leader has not come yet
-            EXPECT_EQ(bring(*first, place), nodeOk);
-            EXPECT_EQ(end(*first, 1), nodeOk);
+            EXPECT_EQ(bring(*program, place), nodeOk);
+            EXPECT_EQ(end(*program, 1), nodeOk);
         }
-        EXPECT_EQ(second->prepare(""), nodeOk);
-        EXPECT_EQ(bring(*second, known), nodeDuplicate);
-        first.reset();
-        EXPECT_TRUE(areLeft(2));
-        EXPECT_EQ(files(), complete + 2);
-        EXPECT_EQ(bring(*second, 1 - known), nodeDuplicate);
-        if (isCompleted) {
-            EXPECT_EQ(bring(*second, 2), nodeOk);
-            complete += 3;
+        if (isComplete) {
+            EXPECT_EQ(bring(*program, 2), nodeOk);
+            EXPECT_EQ(end(*program, 1), nodeOk);
         }
-        EXPECT_EQ(end(*second, vote), vote == 1 ? nodeOk : nodeByClient);
-        second.reset();
+        program.reset();
         EXPECT_TRUE(areLeft(1));
-        EXPECT_EQ(files(), complete);
+        EXPECT_EQ(activeDates(), std::vector(3, Date{120, 1, static_cast<std::uint8_t>(isComplete ? day : day - 1)}));
+        day++;
+    }
+
+    const std::int64_t usual = options.commTimeoutSeconds.exchange(1);
+    std::optional<Program> first(server), second(server);
+    EXPECT_EQ(bring(*first, 0), nodeOk);
+    EXPECT_EQ(end(*first, 1), nodeOk);
+    EXPECT_EQ(bring(*second, 1), nodeWriteFailed) << "the first one may go on";
+    EXPECT_EQ(end(*second, 1), nodeWriteFailed);
+    first.reset();
+    EXPECT_TRUE(areLeft(2));
+    EXPECT_EQ(bring(*second, 1), nodeOk);
+    options.commTimeoutSeconds = usual;
+}
+
+// What an incomplete group has replaced is the active version again, whatever else has come meanwhile, and the version
+// limit has not marked its leader: the next expiration would take its other active files.
+TEST_F(ExchangedFiles, AnIncompleteGroupCostsNothingThatWasThere)
+{
+    enum What { halfGroup, alone, byClient };
+    const struct {
+        std::vector<std::pair<What, int>> come; // with their dates
+        int active;                             // then, of the leader's name
+    } cases[] = {{{{halfGroup, 2}, {alone, 3}}, 3},
+                 {{{halfGroup, 2}, {byClient, 9}}, 9},
+                 {{{halfGroup, 2}, {halfGroup, 3}}, 1},
+                 {{{halfGroup, 3}, {halfGroup, 2}}, 1}};
+    command("update copygroup standard standard standard verexists=2");
+    command("activate policyset standard standard");
+    NodeClient ann = enter({.name = "ANN"});
+    for (const auto& [come, active] : cases) {
+        const Date begin = AddSeconds(LocalDate(), -100);
+        const auto bring = [&begin](Program& program, int date, bool isGroup, std::uint64_t files) {
+            for (std::uint64_t place = 0; place < files; place++)
+                EXPECT_EQ(bringActive(program, AddSeconds(begin, date), isGroup ? 10u * date : 0, place), nodeOk);
+            EXPECT_EQ(program.endOf(VerbBuilder(VB_EndTxn)), nodeOk);
+        };
+        EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
+        {
+            Program program(server);
+            bring(program, 1, true, 3);
+        }
+        EXPECT_TRUE(areLeft(1));
+        {
+            Program program(server);
+            for (const auto& [what, date] : come)
+                if (what == byClient)
+                    EXPECT_EQ(ann.change(newBackup("/0", 0)), nodeOk);
+                else
+                    bring(program, date, what == halfGroup, what == halfGroup ? 2 : 1);
+        }
+        EXPECT_TRUE(areLeft(1));
+        command("expire inventory");
+        EXPECT_TRUE(untilTrue([] { return !procIsRunning("Expiration"); }));
+        std::vector<int> dates;
+        for (const Date& one : activeDates())
+            dates.push_back(static_cast<int>(std::min<std::int64_t>(SecondsFromTo(begin, one), 9)));
+        EXPECT_EQ(dates, (std::vector{active, 1, 1}));
+        command("delete filespace ann /home wait=yes");
     }
 }
 
-// The first program brings a difference and breaks off; the second one finds it there, and brings what it is made from.
-TEST_F(ExchangedFiles, FindWhatTheyDifferFromWithAnyProgram)
+TEST_F(ExchangedFiles, AreHiddenUntilWhatTheyDifferFromHasCome)
 {
     NodeClient ann = enter({.name = "ANN"});
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
@@ -355,9 +409,6 @@ TEST_F(ExchangedFiles, FindWhatTheyDifferFromWithAnyProgram)
         EXPECT_EQ(program.endOf(VerbBuilder(VB_EndTxn)), nodeOk);
         return reason;
     };
-    const auto areLeft = [](std::size_t sessions) {
-        return untilTrue([sessions] { return smSessions().size() == sessions; });
-    };
     const auto mapOf = [](std::uint64_t id) -> std::optional<std::uint32_t> {
         int rc;
         const tmTxn txn(HERE);
@@ -367,56 +418,22 @@ TEST_F(ExchangedFiles, FindWhatTheyDifferFromWithAnyProgram)
     };
 
     std::uint64_t base = 0;
-    for (const bool isGrouped : {false, true})
-        for (const bool baseIsFirst : {false, true})
-            for (const bool firstLeaves : {false, true}) {
-                base += 10;
-                const std::uint64_t delta = base + 1, leader = base + 2;
-                Groups groups{{ImGroup::delta, base, 0}};
-                if (isGrouped) groups.push_back({ImGroup::peer, leader, 0});
-                const auto bringOne = [&](Program& program, bool isBase) {
-                    return isBase ? bring(program, ImObject::fileBase, base, {{ImGroup::delta, base, 2}})
-                                  : bring(program, ImObject::fileDelta, delta, groups);
-                };
-                std::optional<Program> one(server), other(server);
-                if (isGrouped) {
-                    EXPECT_EQ(bring(*one, ImObject::file, leader, {{ImGroup::peer, leader, 2}}), nodeOk);
-                }
-                EXPECT_EQ(bringOne(*one, false), nodeOk);
-                EXPECT_EQ(mapOf(delta), imWasGrouped) << "clients see it";
-                EXPECT_EQ(other->prepare(""), nodeOk);
-                EXPECT_EQ(bringOne(*other, baseIsFirst), baseIsFirst ? nodeOk : nodeDuplicate);
-                command("expire inventory"); // by its dates the base goes, but not before its difference has come
-                EXPECT_TRUE(untilTrue([] { return !procIsRunning("Expiration"); }));
-                if (firstLeaves) {
-                    one.reset();
-                    EXPECT_TRUE(areLeft(2));
-                    EXPECT_TRUE(untilTrue([&] { return mapOf(delta) == imWasGrouped; })) << "clients see it";
-                }
-                EXPECT_EQ(bringOne(*other, !baseIsFirst), baseIsFirst ? nodeDuplicate : nodeOk);
-                one.reset();
-                other.reset();
-                EXPECT_TRUE(areLeft(1));
-                EXPECT_EQ(mapOf(delta), imDeltaMember | (isGrouped ? imPeerMember : 0u))
-                    << "base first: " << baseIsFirst << ", broken off: " << firstLeaves;
-            }
-
-    std::optional<Program> one(server), other(server);
-    EXPECT_EQ(one->prepare(""), nodeOk);
-    EXPECT_EQ(other->prepare(""), nodeOk);
-    EXPECT_EQ(bring(*one, ImObject::fileBase, 1, {}), nodeOk); // before there was a difference to it
-    EXPECT_EQ(bring(*one, ImObject::fileDelta, 2, {{ImGroup::delta, 1, 0}}), nodeOk);
-    EXPECT_EQ(bring(*one, ImObject::fileBase, 1, {{ImGroup::delta, 1, 2}}), nodeDuplicate);
-    EXPECT_EQ(mapOf(1), imDeltaLeader);
-    EXPECT_EQ(mapOf(2), imDeltaMember);
-    EXPECT_EQ(bring(*other, ImObject::file, 3, {}), nodeOk);
-    EXPECT_EQ(bring(*one, ImObject::file, 4, {{ImGroup::peer, 4, 3}}), nodeOk);
-    EXPECT_EQ(bring(*one, ImObject::file, 3, {{ImGroup::peer, 4, 0}}), nodeDuplicate);
-    EXPECT_EQ(bring(*one, ImObject::fileDelta, 6, {{ImGroup::delta, 5, 0}}), nodeOk);
-    one.reset();
-    EXPECT_TRUE(areLeft(2));
-    other.reset();
-    EXPECT_TRUE(areLeft(1));
-    EXPECT_TRUE(mapOf(3)) << "it does not go with a group that was never complete";
-    EXPECT_FALSE(mapOf(4) || mapOf(6)) << "nobody has brought what they need";
+    for (const bool isGrouped : {false, true}) {
+        base += 10;
+        const std::uint64_t delta = base + 1, leader = base + 2;
+        Groups groups{{ImGroup::delta, base, 0}};
+        if (isGrouped) groups.push_back({ImGroup::peer, leader, 0});
+        std::optional<Program> program(server);
+        if (isGrouped) {
+            EXPECT_EQ(bring(*program, ImObject::file, leader, {{ImGroup::peer, leader, 2}}), nodeOk);
+        }
+        EXPECT_EQ(bring(*program, ImObject::fileDelta, delta, groups), nodeOk);
+        EXPECT_EQ(mapOf(delta), imWasGrouped) << "clients see it";
+        EXPECT_EQ(bring(*program, ImObject::fileBase, base, {{ImGroup::delta, base, 2}}), nodeOk);
+        command("expire inventory"); // by its dates the base goes, but not while its difference needs it
+        EXPECT_TRUE(untilTrue([] { return !procIsRunning("Expiration"); }));
+        program.reset();
+        EXPECT_TRUE(areLeft(1));
+        EXPECT_EQ(mapOf(delta), imDeltaMember | (isGrouped ? imPeerMember : 0u));
+    }
 }

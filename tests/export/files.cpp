@@ -3,6 +3,7 @@
 
 #include "bitfile/bftables.h"
 #include "command/admdirectory.h"
+#include "export/xisessions.h"
 #include "inventory/imaccess.h"
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"
@@ -12,6 +13,7 @@
 #include "kernel/paths.h"
 #include "kernel/pattern.h"
 #include "messages/export.h"
+#include "messages/inventory.h"
 #include "platform/clock.h"
 #include "platform/pointcontrol.h"
 #include "policy/policy.h"
@@ -62,11 +64,12 @@ protected:
         if (hasData) storeData({id}, 5000);
         return id;
     }
-    void replace(const std::string& name) const // as its client does it
+    void replace(const std::string& name, std::uint64_t lostBytes = 0) const // as its client does it
     {
         ImChanges changes({.node = node, .policy = pmOpenDomain(node)});
         ImBackupInsert backup{{node, fs, ImObject::file, "/dir", name, 1}};
         backup.managementClass = pmDefaultClass;
+        backup.size = lostBytes;
         EXPECT_EQ(imAssignObjId(backup.id), imOk);
         changes.add(backup);
         tmTxn txn(HERE);
@@ -199,6 +202,35 @@ TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
     finish("export node ann filedata=all toserver=there");
     EXPECT_EQ(read("/hom2").size(), 1u);
     EXPECT_EQ(run("select count(*) from contents where filespace_name='/hom1'").rows, (Rows{{"1"}}));
+}
+
+// A version that goes over as an old one leaves nothing active there when none of the newer ones can be read.
+TEST_F(ExportedFiles, DamagedVersionsLeaveTheOlderOneActive)
+{
+    static constexpr int minute = 60;
+    run("update copygroup standard standard standard verexists=5");
+    run("activate policyset standard standard");
+    replace("/file");
+    finish("export node ann filedata=all toserver=there");
+    for (int newer = 0; newer < 2; newer++) {
+        clockJump(minute);
+        replace("/file", 5000);
+    }
+    pointFail("xi.endBatch", 1);
+    run("export node ann filespace=/home filedata=all toserver=there exportidentifier=more");
+    ASSERT_TRUE(untilTrue([this] { return joe->run("query export state=suspended").rc == RC_OK; }));
+    {
+        tmTxn txn(HERE);
+        ExportFilespace home{"MORE", "ANN", "/home"};
+        EXPECT_EQ(exportFilespaces.fetch(txn, home), tbOk);
+        home.nameOnTarget = "/hom1"; // where the file is
+        EXPECT_EQ(exportFilespaces.replace(txn, home), tbOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    finish("restart export more");
+    EXPECT_EQ(run("select state, count(*) from backups where filespace_name='/hom1' group by state").rows,
+              (Rows{{"ACTIVE_VERSION", "1"}}));
+    clockJump(-2 * minute);
 }
 
 // Whether a person stops it, others need what it holds, or the server ends: what has lasted does not go again, and
@@ -386,8 +418,19 @@ TEST_F(ExportedFiles, NothingIsMissingWithoutAWord)
     EXPECT_EQ(joe->run("query export").rc, RC_NOTFOUND) << "it has come to its end";
 }
 
+// What it has replaced is active again, though the server begins with an expiration.
 TEST_F(ExportedFiles, ACrashLeavesNoHalfGroups)
 {
+    run("update copygroup standard standard standard retextra=0 retonly=0");
+    run("activate policyset standard standard");
+    run("setopt expinterval 24");
+    EXPECT_TRUE(server.says(IMEXP_COMPLETED));
+    for (const char* const name : {"/member", "/leader"}) {
+        BackupObject old{node, fs, ImState::inactive, ImObject::file, "/dir", name, 1};
+        old.managementClass = pmDefaultClass;
+        old.inserted = old.deactivated.emplace(AddDays(LocalDate(), -1));
+        store(old);
+    }
     const std::uint64_t member = add("/member", imPeerMember), leader = add("/leader", imPeerLeader);
     join(member, leader, ImGroup::peer);
     const std::uint64_t waiting = add("/waiting", imWasGrouped);
@@ -400,9 +443,16 @@ TEST_F(ExportedFiles, ACrashLeavesNoHalfGroups)
     add("/alone", 0);
     joe.reset();
     server.halt();
+    server.forget();
     server.start();
     EXPECT_TRUE(server.says(XI_IM_DELETED_UNRESOLVED));
-    EXPECT_EQ(read("/home").size(), 1u);
+    EXPECT_EQ(read("/home").size(), 3u);
+    const std::vector<ToldMessage> told = server.messages();
+    const auto whenSaid = [&told](const char* part) {
+        return std::find_if(told.begin(), told.end(),
+                            [part](const ToldMessage& one) { return one.text.find(part) != std::string::npos; });
+    };
+    EXPECT_LT(whenSaid("(DELETE UNRESOLVED) started"), whenSaid("(Expiration) started"));
 }
 
 TEST_F(ExportedFiles, ALaterExportBringsOnlyWhatHasChanged)

@@ -428,7 +428,7 @@ TEST_F(BackupVersionsTest, ImportedMembersWaitForTheirLeaders)
     EXPECT_EQ(count(unresolvedObjects), 0u);
     EXPECT_EQ(count(expiringObjects), 2u); // members of peer groups go with these
     const std::uint64_t left = import("/left", {{ImGroup::peer, 9999, 80}});
-    EXPECT_FALSE(imIsKept(rowOf(left))) << "its group has gone";
+    EXPECT_TRUE(imIsKept(rowOf(left))) << "it stays without its group, which has gone";
     EXPECT_TRUE(imIsKept(rowOf(import("/left", {{ImGroup::delta, left, 81}}))));
     EXPECT_EQ(imGetGroupMap(rowOf(left)), imDeltaLeader) << "it stays for that";
     const std::size_t rows = count(storedObjects);

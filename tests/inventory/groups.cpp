@@ -5,6 +5,7 @@
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"
 #include "inventory/imgroupquery.h"
+#include "inventory/imimport.h"
 #include "inventory/inventoryfixture.h"
 #include "process/process.h"
 #include "support/objects.h"
@@ -247,6 +248,34 @@ TEST_F(GroupsTest, AnObjectSetKeepsWhatOthersAreBasedOn)
     EXPECT_FALSE(find(saved));
     EXPECT_EQ(ImDeleteObjectGroupMember(txn, object(based)), imNotFound);
     EXPECT_EQ(ImDeleteObjectGroupMember(txn, object(99)), imOk);
+}
+
+// A group that a killed import has left cannot be deleted while somebody has its filespace.
+TEST_F(GroupsTest, WhatAnImportHasLeftHoldsUpItsOwnFilespaceOnly)
+{
+    const std::uint32_t other = add("/other");
+    const std::uint64_t left = leader();
+    const auto fill = [this](std::uint32_t in) {
+        ImImportGroups import;
+        const ImRc first = import.fill(node, in, [] { return false; });
+        EXPECT_EQ(import.fill(node, in, [] { return false; }), first);
+        EXPECT_EQ(import.end(true), !first);
+        return first;
+    };
+    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+                  return unresolvedLeaders.insert(txn, {"1", left, ImGroup::peer, 1}) ? imInternal : imOk;
+              }),
+              imOk);
+    {
+        tmTxn busy(HERE);
+        const ImFsLocked locked(busy, node, fs, LockMode::exclusive);
+        const tmWithin within(tmGetTsn(busy));
+        EXPECT_EQ(fill(fs), imAborted);
+        EXPECT_TRUE(imIsBeingFilled(node, fs));
+        EXPECT_FALSE(imIsBeingFilled(node, other));
+    }
+    EXPECT_EQ(fill(other), imOk);
+    EXPECT_FALSE(imIsBeingFilled(node, fs) || find(left));
 }
 
 // ---- Bases ---------------------------------------------------------------------------------------------------------

@@ -109,14 +109,25 @@ TEST_F(WatchedServer, OtherServersMayTakeLongAsLongAsTheyLive)
         sess->state = SessState::idleWait; // since the machine's start
         return sess;
     };
+    server.add(ServerDefinition{
+        .name = "THERE", .highAddress = "localhost", .lowAddress = std::to_string(server.port), .password = "theirs"});
+    const Session importing = smBeginSession(MemoryConnection::pair().first);
+    importing->kind = SessionKind::serverExport;
+    importing->id = "THERE";
+    importing->isSignedOn = true;
+    importing->state = SessState::recvWait;
+    importing->stateNs = clockMonotonicNs();
     const Session busy = waitFor(static_cast<std::uint16_t>(server.port)), frozen = waitFor(silent.port());
     EXPECT_TRUE(untilTrue([&] {
         smMonitorPass(clockMonotonicNs());
         return smHasEnded(*frozen);
     }));
     EXPECT_EQ(frozen->termReason, TermReason::commTimeout);
+    EXPECT_FALSE(smHasEnded(*importing));
+    smMonitorPass(clockMonotonicNs() + std::uint64_t{4 * 3600} * 1'000'000'000);
+    EXPECT_TRUE(smHasEnded(*importing)) << "nobody else can fill its filespace";
     EXPECT_EQ(busy->termReason, TermReason::none);
-    for (const Session& sess : {busy, frozen}) EndSession(*sess);
+    for (const Session& sess : {busy, frozen, importing}) EndSession(*sess);
 }
 
 TEST_F(WatchedServer, ScheduledCommandsAnswerInTheLogWithoutPasswords)
