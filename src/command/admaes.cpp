@@ -6,17 +6,13 @@
 namespace
 {
 struct AesUser {
-    std::uint32_t kind = ofNode; // fixed: stored; tells these rows from others of the table
+    std::uint32_t kind = ofNode; // fixed: stored; databases can have rows of 103 to 105, which count no more
     std::string name{};
     static constexpr std::uint32_t ofNode = 101, ofAdmin = 102;
 };
 } // namespace
 static const Table<AesUser> aesUsers{
     "Extended.Attrs", 2, {&AesUser::kind, &AesUser::name, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr}};
-const Table<KnownNetworks> knownNetworks{"Extended.Attrs",
-                                         2,
-                                         {&KnownNetworks::kind, &KnownNetworks::name, &KnownNetworks::networks, nullptr,
-                                          nullptr, nullptr, nullptr, nullptr}};
 
 static AesUser rowOf(AdmParty party, std::string_view name)
 {
@@ -82,18 +78,13 @@ void admNoteAes(AdmParty party, std::string_view name)
     (void)answer; // the next sign-on tries again
 }
 
-template <typename Row> static int follow(tmTxnDesc* txn, const Table<Row>& table, Row row, const std::string& newName)
-{
-    int rc = table.fetch(txn, row);
-    if (!rc) rc = table.remove(txn, row);
-    if (rc || newName.empty()) return rc == tbNotFound ? tbOk : rc;
-    row.name = newName;
-    rc = table.insert(txn, row);
-    return rc == tbExists ? tbOk : rc; // somebody removed has left it, whose sign-on ended late
-}
-
 AdmAnswer admFollowSignOns(tmTxnDesc* txn, AdmParty party, const std::string& name, const std::string& newName)
 {
-    const int rc = follow(txn, aesUsers, rowOf(party, name), newName);
-    return admAnswerOfTable(rc ? rc : follow(txn, knownNetworks, KnownNetworks(party, name), newName));
+    AesUser row = rowOf(party, name);
+    int rc = aesUsers.fetch(txn, row);
+    if (!rc) rc = aesUsers.remove(txn, row);
+    if (rc || newName.empty()) return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
+    row.name = newName;
+    rc = aesUsers.insert(txn, row);
+    return rc == tbExists ? admOk : admAnswerOfTable(rc); // a late sign-on can leave a removed name's row
 }

@@ -1,5 +1,5 @@
-// What is kept of right sign-ons. Who has proved his password with AES once: passwords that are proved with DES can be
-// found by whoever listens or asks, so that nobody who knows better is ever asked for less. And from where he came.
+// Names that have proved their password with AES. From then on the server takes no proof with DES for them, by which
+// anybody who listens or asks could find the password.
 #pragma once
 
 #include <cstdint>
@@ -7,21 +7,9 @@
 #include <string_view>
 
 #include "command/admanswer.h"
-#include "db/table.h"
 
-enum class AdmParty : std::uint8_t { node, admin, server }; // fixed: stored
-
-struct KnownNetworks {
-    explicit KnownNetworks(AdmParty party = {}, std::string name = {})
-        : kind(103 + static_cast<std::uint32_t>(party)), name(std::move(name))
-    {
-    }
-
-    std::uint32_t kind; // fixed: stored; tells these rows from others of the table
-    std::string name;
-    std::string networks; // the newest first, each between spaces
-};
-extern const Table<KnownNetworks> knownNetworks;
+class tmTxnDesc;
+enum class AdmParty : std::uint8_t { node, admin, server };
 
 // Also when that cannot be found out, and for an administrator who has the name and the password of a node that has.
 [[nodiscard]] bool admHasUsedAes(AdmParty party, std::string_view name, std::string_view password);

@@ -187,10 +187,11 @@ static bool receiveMore(SESSDESC& sess, SignOn& signOn)
 static void signOnAsKind(SESSDESC& sess, SignOn& signOn, std::optional<bool> isAuthorized)
 {
     if (isAuthorized == false) {
-        if (smMayTell())
-            outDiagf(HERE, "Session %u: the %s connection does not belong to %s, owner %s.~", sess.sessNum,
-                     sess.methodName.c_str(), strWithoutControls(sess.id).c_str(),
-                     strWithoutControls(sess.owner).c_str());
+        smTellOfPeer([number = sess.sessNum, method = sess.methodName, name = strWithoutControls(sess.id),
+                      owner = strWithoutControls(sess.owner)] {
+            outDiagf(HERE, "Session %u: the %s connection does not belong to %s, owner %s.~", number, method.c_str(),
+                     name.c_str(), owner.c_str());
+        });
         (void)smSendAuthResult(sess, AuthVerdict::refused);
         return;
     }

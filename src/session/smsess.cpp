@@ -110,10 +110,7 @@ static std::atomic<std::uint64_t> quarterOfFiles{UINT64_MAX};
 
 int smMostClients() { return static_cast<int>(std::min<std::uint64_t>(options.maxSessions, quarterOfFiles)); }
 
-int smMostStrangers() // for a moment there can be twice as many
-{
-    return static_cast<int>(std::min<std::uint64_t>(500, quarterOfFiles));
-}
+int smMostStrangers() { return static_cast<int>(std::min<std::uint64_t>(500, quarterOfFiles)); }
 
 void smShareFiles(std::uint64_t most)
 {
@@ -253,11 +250,11 @@ static void reportGoodEnd(const SESSDESC& sess)
     const int number = static_cast<int>(sess.sessNum);
     switch (sess.clientType) {
     case ClientType::admin:
-        return outMsgf(SESS_ENDED_ADMIN, number, sess.id, sess.platform);
+        return smTell(SESS_ENDED_ADMIN, number, sess.id, sess.platform);
     case ClientType::server:
-        return outMsgf(SESS_ENDED_SERVER, number, sess.id, sess.platform);
+        return smTell(SESS_ENDED_SERVER, number, sess.id, sess.platform);
     default:
-        return outMsgf(SESS_ENDED_NODE, number, sess.id, sess.platform);
+        return smTell(SESS_ENDED_NODE, number, sess.id, sess.platform);
     }
 }
 
@@ -268,18 +265,17 @@ static void reportSevered(const SESSDESC& sess)
     if (isPartner && !sess.inTxn) return; // it may leave when nothing is open
     switch (sess.clientType) {
     case ClientType::node:
-        return outMsgf(SESS_TERM_SEVERED, number, sess.id, sess.platform);
+        return smTell(SESS_TERM_SEVERED, number, sess.id, sess.platform);
     case ClientType::admin:
-        return outMsgf(SESS_TERM_ADMIN_SEVERED, number, sess.id, sess.platform);
+        return smTell(SESS_TERM_ADMIN_SEVERED, number, sess.id, sess.platform);
     default:
-        return outMsgf(SESS_TERM_SRVR_SEVERED, number, sess.id, sess.platform);
+        return smTell(SESS_TERM_SRVR_SEVERED, number, sess.id, sess.platform);
     }
 }
 
 void smEndMessage(SESSDESC& sess)
 {
     if (smHasEnded(sess) && sess.preemptInFlight) sess.termReason = TermReason::preempted;
-    if (!smMayTell()) return;
     const int number = static_cast<int>(sess.sessNum);
     switch (sess.termReason) {
     case TermReason::none:
@@ -287,25 +283,25 @@ void smEndMessage(SESSDESC& sess)
     case TermReason::severed:
         return reportSevered(sess);
     case TermReason::commTimeout:
-        return outMsgf(SESS_TERM_TIMEOUT, number, sess.id, sess.platform, static_cast<int>(options.commTimeoutSeconds));
+        return smTell(SESS_TERM_TIMEOUT, number, sess.id, sess.platform, static_cast<int>(options.commTimeoutSeconds));
     case TermReason::idleTimeout:
-        return outMsgf(SESS_TERM_IDLE, number, sess.id, sess.platform, static_cast<int>(options.idleTimeoutMinutes));
+        return smTell(SESS_TERM_IDLE, number, sess.id, sess.platform, static_cast<int>(options.idleTimeoutMinutes));
     case TermReason::cancelled:
-        return outMsgf(SESS_TERM_FORCED, number, sess.id, sess.platform);
+        return smTell(SESS_TERM_FORCED, number, sess.id, sess.platform);
     case TermReason::protocol:
-        return outMsgf(SESS_TERM_PROTOCOL, number, sess.id, sess.platform);
+        return smTell(SESS_TERM_PROTOCOL, number, sess.id, sess.platform);
     case TermReason::memory:
-        return outMsgf(SESS_TERM_MEMORY, number, sess.id, sess.platform);
+        return smTell(SESS_TERM_MEMORY, number, sess.id, sess.platform);
     case TermReason::internal:
-        return outMsgf(SESS_TERM_INTERNAL, number, sess.id, sess.platform);
+        return smTell(SESS_TERM_INTERNAL, number, sess.id, sess.platform);
     case TermReason::preempted:
-        return outMsgf(SESS_TERM_PREEMPTED, number, sess.id, sess.platform);
+        return smTell(SESS_TERM_PREEMPTED, number, sess.id, sess.platform);
     case TermReason::throughput:
-        return outMsgf(SESS_TERM_THRUPUT, number, sess.id, sess.platform,
-                       static_cast<int>(options.throughputDataThresholdKBPerSecond),
-                       static_cast<int>(options.throughputTimeThresholdMinutes));
+        return smTell(SESS_TERM_THRUPUT, number, sess.id, sess.platform,
+                      static_cast<int>(options.throughputDataThresholdKBPerSecond),
+                      static_cast<int>(options.throughputTimeThresholdMinutes));
     case TermReason::noPath:
-        return outMsgf(SESS_TERM_NO_PATH, number, sess.id);
+        return smTell(SESS_TERM_NO_PATH, number, sess.id);
     }
 }
 

@@ -13,22 +13,12 @@
 #include "session/smplaces.h"
 
 static constexpr int placesOfKnown = 10;
-static constexpr unsigned mostTold = 200, mostToldOfNetwork = 30; // of whom people read within a period
-static constexpr unsigned toldAgain = 20; // where there are more, the next period tells one for this many
-static constexpr std::uint64_t periodNs = 600'000'000'000;
 
 namespace
 {
-struct Told {
-    unsigned most, count = 0; // also of those who were left out
-    bool isFull() const { return count >= most; }
-};
-
 struct Period {
-    std::uint64_t beginNs = 0;
-    unsigned leftOut = 0, withoutPlace = 0;
-    Told all{mostTold};
-    std::map<std::string, Told> ofNetwork{};
+    std::uint64_t endNs = 0;
+    unsigned told = 0, leftOut = 0; // peers that went without signing on
     bool isCrowdTold = false;
 };
 
@@ -48,22 +38,19 @@ public:
     explicit Stranger(std::string address);
     ~Stranger();
     void begin(); // in the thread that works for it
-    bool mayTell();
-    void tellLater(std::function<void()> tell);
-    void findNoPlace();
+    void tell(std::function<void()> message);
     void welcome();
+    void part(); // its session ends
 
 private:
-    enum class Voice { none, heard, waits };
-    void raiseVoice();
     void leave();
+    void tellAll();
 
     const std::string address, network;
     bool hasOwnPlace = false; // is none of the crowd
     ThreadIndex thread = -1;
     bool isKnown = false; // has signed on
-    Voice voice = Voice::none;
-    std::vector<std::function<void()>> waiting;
+    std::vector<std::function<void()>> messages;
 };
 } // namespace
 
@@ -99,6 +86,7 @@ Stranger::Stranger(std::string from) : address(std::move(from)), network(socketN
 
 void Stranger::begin()
 {
+    mine = this;
     const Locked locked(mutex);
     thread = pkGetThreadIndex();
     if (!hasOwnPlace) addresses[thread] = address;
@@ -117,69 +105,37 @@ void Stranger::leave() REQUIRES(mutex)
     if (--crowd.size == 0) crowds.erase(network);
 }
 
-static Told* toldOf(const std::string& network) REQUIRES(mutex)
-{
-    const auto told = period.ofNetwork.find(network);
-    return told == period.ofNetwork.end() ? nullptr : &told->second;
-}
-
-// Where one network alone goes on, the others may tell as much as ever.
-static void leaveOut(const std::string& network) REQUIRES(mutex)
-{
-    period.leftOut++;
-    Told* const ofNetwork = toldOf(network);
-    if (!ofNetwork || !ofNetwork->isFull()) period.all.count++;
-    if (ofNetwork) ofNetwork->count++;
-}
-
 Stranger::~Stranger()
 {
     if (isKnown) return;
     const Locked locked(mutex);
     leave();
-    if (voice == Voice::waits) leaveOut(network);
 }
 
-void Stranger::raiseVoice()
-{
-    smTellLeftOut(clockMonotonicNs());
-    voice = Voice::waits;
-    const Locked locked(mutex);
-    if (period.all.isFull()) return;
-    Told& ofNetwork = period.ofNetwork.try_emplace(network, Told{mostToldOfNetwork}).first->second;
-    if (ofNetwork.isFull()) return;
-    voice = Voice::heard;
-    period.all.count++;
-    ofNetwork.count++;
-}
-
-bool Stranger::mayTell()
-{
-    if (isKnown) return true;
-    if (voice == Voice::none) raiseVoice();
-    return voice == Voice::heard;
-}
-
-void Stranger::tellLater(std::function<void()> tell)
+void Stranger::tell(std::function<void()> message)
 {
     constexpr std::size_t most = 10;
-    if (waiting.size() < most) waiting.push_back(std::move(tell));
+    if (isKnown) return message();
+    if (messages.size() < most) messages.push_back(std::move(message));
 }
 
-static void forgetTold(const std::string& network) REQUIRES(mutex)
+void Stranger::tellAll()
 {
-    Told* const ofNetwork = toldOf(network);
-    if (!ofNetwork || ofNetwork->count == 0) return; // of the period before
-    if (period.all.count) period.all.count--;
-    ofNetwork->count--;
+    for (const std::function<void()>& message : std::exchange(messages, {})) message();
 }
 
-void Stranger::findNoPlace()
+static bool mayTellOfAnother()
 {
+    constexpr unsigned most = 200;
     const Locked locked(mutex);
-    if (isKnown || voice != Voice::heard || period.withoutPlace == mostTold) return;
-    period.withoutPlace++;
-    forgetTold(network);
+    const bool may = period.told < most;
+    (may ? period.told : period.leftOut)++;
+    return may;
+}
+
+void Stranger::part()
+{
+    if (!messages.empty() && mayTellOfAnother()) tellAll();
 }
 
 // The one that has been silent for longest is forgotten when there are too many, but none that has strangers.
@@ -205,16 +161,14 @@ void Stranger::welcome()
         const Locked locked(mutex);
         leave();
         noteKnown(address);
-        if (voice == Voice::heard) forgetTold(network);
     }
-    for (const std::function<void()>& tell : std::exchange(waiting, {})) tell();
+    tellAll();
 }
 
 std::function<int()> smAsStranger(std::function<int()> runSession)
 {
     return [stranger = std::make_shared<Stranger>(lastMet), runSession = std::move(runSession)] {
-        mine = stranger.get();
-        mine->begin();
+        stranger->begin();
         return runSession();
     };
 }
@@ -226,33 +180,25 @@ void smWelcomeStranger()
 
 // ---- Messages ------------------------------------------------------------------------------------------------------
 
-bool smMayTell() { return !mine || mine->mayTell(); }
-
-void smTellLater(std::function<void()> tell) { mine->tellLater(std::move(tell)); }
-
-void smNoteNoPlace()
+static void part(SESSDESC& sess)
 {
-    if (mine) mine->findNoPlace();
+    if (mine && !sess.isOutbound) mine->part();
 }
 
-static unsigned beginPeriod(std::uint64_t nowNs) REQUIRES(mutex)
-{
-    if (nowNs < period.beginNs + periodNs) return 0;
-    const Period before = std::exchange(period, {.beginNs = nowNs});
-    if (before.all.count >= mostTold) period.all.most = mostTold / toldAgain;
-    for (const auto& [network, told] : before.ofNetwork)
-        if (told.count >= mostToldOfNetwork) period.ofNetwork[network] = {mostToldOfNetwork / toldAgain};
-    return before.leftOut;
-}
+static const bool isWatching = (smAtSessionEnd(part), true);
+
+void smTellOfPeer(std::function<void()> tell) { mine ? mine->tell(std::move(tell)) : tell(); }
 
 void smTellLeftOut(std::uint64_t monotonicNs)
 {
-    unsigned leftOut;
+    constexpr std::uint64_t periodNs = 600'000'000'000;
+    Period before;
     {
         const Locked locked(mutex);
-        leftOut = beginPeriod(monotonicNs);
+        if (monotonicNs < period.endNs) return;
+        before = std::exchange(period, {.endNs = monotonicNs + periodNs});
     }
-    if (leftOut) outMsgf(SESS_STRANGERS_LEFT_OUT, leftOut);
+    if (before.leftOut) outMsgf(SESS_STRANGERS_LEFT_OUT, before.leftOut);
 }
 
 // ---- Room ----------------------------------------------------------------------------------------------------------
@@ -298,32 +244,22 @@ static void sendOldestAway(const CrowdSize& most)
 
 void smMeetStranger(const std::string& address) { lastMet = address; }
 
-// The crowd that loses one for the stranger whom this thread has just met; none: he is sent away himself. Where most
-// come from, those who come back at once would keep the server busy with exchanging them.
-static CrowdSize whoMakesRoom() REQUIRES(mutex)
-{
-    constexpr std::uint64_t restNs = 1'000'000;
-    static std::uint64_t lastExchangeNs = 0;
-    if (strangers >= 2 * smMostStrangers()) return {}; // those who were sent away take a moment to go
-    const CrowdSize most = largestCrowd();
-    if (crowdAt(lastMet) < most) return most;
-    const std::uint64_t now = clockMonotonicNs();
-    if (now < lastExchangeNs + restNs) return {};
-    lastExchangeNs = now;
-    return most;
-}
-
 bool smHasRoomForStranger()
 {
-    CrowdSize most;
-    bool isCrowdTold;
+    constexpr std::uint64_t restNs = 1'000'000; // peers that come back at once would keep the server busy
+    static std::uint64_t lastExchangeNs = 0;
+    CrowdSize largest;
+    bool isCrowdTold, isRefused;
     {
         const Locked locked(mutex);
         if (strangers < smMostStrangers() || hasPlaceLeft(lastMet)) return true;
-        most = whoMakesRoom();
+        const std::uint64_t nowNs = clockMonotonicNs();
+        largest = largestCrowd();
+        isRefused = crowdAt(lastMet) >= largest && nowNs < lastExchangeNs + restNs;
+        if (!isRefused) lastExchangeNs = nowNs;
         isCrowdTold = std::exchange(period.isCrowdTold, true);
     }
     if (!isCrowdTold) outMsgf(SESS_TOO_MANY_STRANGERS, smMostStrangers());
-    if (most.first) sendOldestAway(most);
-    return most.first != 0;
+    if (!isRefused) sendOldestAway(largest);
+    return !isRefused;
 }

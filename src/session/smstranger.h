@@ -11,9 +11,10 @@
 
 // ---- Their number --------------------------------------------------------------------------------------------------
 
-// Asked by whoever accepts connections, about the one whom he has just met. When there are too many, the network that
-// has the most loses one, there the address that has the most; or that is sent away at once when it comes back all the
-// time: nobody else waits for that. An address from which somebody has signed on keeps a few places of its own.
+// Whether the peer that this thread has just accepted may stay. Above the limit, the largest crowd loses its oldest
+// stranger: the crowd from the address that has the most, in the network that has the most. A new peer of that crowd
+// is refused when another one was let in within the last millisecond. An address from which a client has signed on has
+// ten places of its own.
 bool smHasRoomForStranger();
 
 // What the thread of an accepted connection runs. Its peer counts as a stranger from now on, until it has signed on or
@@ -24,12 +25,11 @@ void smWelcomeStranger();                        // it has signed on
 
 // ---- What is said about them ---------------------------------------------------------------------------------------
 
-// A message about the calling thread's peer. Once there were many about strangers, or about those of one network, the
-// next ones wait until their peer has signed on, and are left out when it does not. After ten minutes it begins anew.
+// A message about the calling thread's peer. It is kept until the peer has signed on or gone. In ten minutes the log
+// tells of 200 peers that went without signing on, and then how many were left out.
 template <typename... I> void smTell(Message<I...> message, const std::type_identity_t<I>&... inserts);
-bool smMayTell();                              // false: a message now would have to wait
-void smTellLeftOut(std::uint64_t monotonicNs); // of how many nothing was said, when the ten minutes are over by then
-void smNoteNoPlace(); // it was refused for nothing else: when schedules begin there are many, who count apart
+void smTellOfPeer(std::function<void()> tell); // the same with a text of another kind
+void smTellLeftOut(std::uint64_t monotonicNs); // when the ten minutes are over by then
 
 struct smKeptInsert {
     explicit smKeptInsert(const Insert& insert) : insert(insert), text(insert.string) {}
@@ -37,10 +37,8 @@ struct smKeptInsert {
     Insert insert;
     std::string text;
 };
-void smTellLater(std::function<void()> tell);
 
 template <typename... I> void smTell(Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
-    if (smMayTell()) return outMsgf(message, inserts...);
-    smTellLater([number = message.number, ... kept = smKeptInsert(inserts)] { outPutMsg(number, {kept.get()...}); });
+    smTellOfPeer([number = message.number, ... kept = smKeptInsert(inserts)] { outPutMsg(number, {kept.get()...}); });
 }

@@ -1,6 +1,7 @@
 // Clients that sign on at a storage agent, which is a program of its own. Its server is in this process.
 #include <filesystem>
 
+#include "command/admaes.h"
 #include "command/admdirectory.h"
 #include "device/pvr.h"
 #include "device/pvrlanfree.h"
@@ -105,6 +106,7 @@ static Session sessionOf(const char* node) // on the server
 TEST_F(AgentRelay, WorkAsWithTheServerItself)
 {
     NodeClient ann = enter();
+    EXPECT_TRUE(admHasUsedAes(AdmParty::node, "ANN", "SECRET")); // is asked for no less at the server either
     const std::vector<std::byte> large = contents(700'000, 1), small = contents(10, 2);
     ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/large", large) && store(ann, "/none", {}));
     ASSERT_TRUE(store(ann, "/small", small));

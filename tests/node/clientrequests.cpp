@@ -531,7 +531,7 @@ TEST_F(NodeRequests, ATokenStandsForThePasswordForAWhile)
     std::string guess = secMakeToken("EVE", now, "OTHER", here);
     guess.back() = guess.back() == '7' ? '8' : '7';
     EXPECT_EQ(signOnWith(guess), "6 3 ");
-    EXPECT_EQ(server.count(SESS_REFU_TOKEN), 1u);           // those that the server itself has made are merely old
+    EXPECT_EQ(server.count(SESS_REFU_TOKEN), 3u);
     EXPECT_EQ(adminDirectory.find("EVE")->badPasswords, 0); // each node could lock him
 }
 

@@ -20,13 +20,12 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 #include "support/client.h"
 #include "support/server.h"
 
-// There is a limit to what is said about peers that do not sign on, and it begins anew after a while. That is over now.
-// After many of them it is lower once.
-inline void passStrangersPeriods(int number = 2)
+// What is told of peers that do not sign on has a limit, which begins anew after ten minutes. These are over now.
+inline void passStrangersPeriod()
 {
     constexpr std::uint64_t periodNs = 600'000'000'000;
     static std::uint64_t nowNs = clockMonotonicNs();
-    while (number--) smTellLeftOut(nowNs += periodNs);
+    smTellLeftOut(nowNs += periodNs);
 }
 
 class LiveServer : public testing::Test
@@ -34,7 +33,7 @@ class LiveServer : public testing::Test
 protected:
     explicit LiveServer(const std::string& optionLines = {}) : server(optionLines)
     {
-        passStrangersPeriods();
+        passStrangersPeriod();
         for (const SessionKind kind : {SessionKind::node, SessionKind::admin, SessionKind::eventServer})
             smSessionRoutines[kind] = serve;
         server.add(NodeRegistration{.name = "ANN", .password = "secret"});

@@ -3,77 +3,40 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include "platform/socket.h"
 #include "session/liveserver.h"
-
-// Connections that announce a verb, send the first of its bytes, and wait.
-static std::vector<Socket> connectSilently(const TestServer& server, std::size_t count, VerbCode code, std::size_t size)
-{
-    std::array<std::byte, 12> begin{};
-    verbWriteHeader(begin.data(), code, size);
-    std::vector<Socket> silent(count);
-    for (Socket& socket : silent) {
-        EXPECT_EQ(socketConnect("127.0.0.1", std::to_string(server.port), 10'000, socket), 0);
-        EXPECT_EQ(socket.send(begin), 0);
-    }
-    return silent;
-}
-
-static bool areClosed(const std::vector<Socket>& silent, std::size_t count) // by the server, at least so many
-{
-    const auto isLeft = [](const Socket& socket) { return socket.isLeft(); };
-    const auto closed = static_cast<std::size_t>(std::count_if(silent.begin(), silent.end(), isLeft));
-    return closed >= count;
-}
-
-TEST_F(LiveServer, AThousandSilentConnectionsCostLittleAndStopNobody)
-{
-    constexpr std::size_t connections = 1000, mostAtOnce = 1000, allowedBytes = 50'000'000; // with those who just go
-    std::atomic<bool> isOver{false};
-    std::atomic<unsigned> answers{0};
-    std::thread worker([&] {
-        TestClient client(server.connect());
-        const std::vector<std::byte> object = testObject(300'000);
-        EXPECT_TRUE(client.enter({.name = "ANN"}, "secret"));
-        for (; !isOver; answers++) ASSERT_TRUE(givesBack(client, object));
-    });
-    EXPECT_TRUE(untilTrue([&] { return answers > 0; }));
-    const std::size_t before = allocatedBytes();
-
-    const std::vector<Socket> silent = connectSilently(server, mostAtOnce + 500, VB_SignOn, 400);
-    EXPECT_TRUE(untilTrue([&] { return areClosed(silent, 500); }, 60'000));
-    EXPECT_LT(allocatedBytes(), before + allowedBytes);
-    EXPECT_TRUE(server.says(SESS_TOO_MANY_STRANGERS));
-    const std::vector<Socket> greedy = connectSilently(server, connections, VB_ExtendedData, longVerbLimit);
-    EXPECT_TRUE(untilTrue([&] { return areClosed(greedy, connections); }, 60'000));
-    EXPECT_LT(allocatedBytes(), before + allowedBytes);
-
-    const unsigned answersBefore = answers;
-    for (const Way way : allWays) EXPECT_TRUE(TestClient(server.connect(way)).enter({.name = "LOU"}, "lous"));
-    EXPECT_TRUE(untilTrue([&] { return answers > answersBefore; }));
-    isOver = true;
-    worker.join();
-}
 
 namespace
 {
-class Crowd // silent connections, each from an address of its own
+class Crowd // connections that say this and wait, each from an address of its own or all from one
 {
 public:
-    explicit Crowd(int port) : port(port) {}
+    explicit Crowd(int port, bool isOneMachine = false, std::vector<std::byte> words = {})
+        : port(port), isOneMachine(isOneMachine), words(std::move(words))
+    {
+    }
     ~Crowd()
     {
         for (const int one : all) ::close(one);
     }
-    void grow(unsigned count)
+    void grow(std::size_t count)
     {
         for (; count; count--) {
             const int one = all.emplace_back(::socket(AF_INET, SOCK_STREAM, 0));
-            const sockaddr_in from = place(0x7F050001 + static_cast<unsigned>(all.size()), 0),
+            const sockaddr_in from = place(0x7F050001 + (isOneMachine ? 0 : static_cast<unsigned>(all.size())), 0),
                               to = place(0x7F000001, port);
             EXPECT_EQ(::bind(one, reinterpret_cast<const sockaddr*>(&from), sizeof from), 0);
             EXPECT_EQ(::connect(one, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
+            (void)::send(one, words.data(), words.size(), MSG_NOSIGNAL);
         }
+    }
+    bool isClosed(std::size_t count) const // by the server, at least so many
+    {
+        const auto isOver = [](int one) {
+            char next;
+            const ssize_t got = ::recv(one, &next, 1, MSG_PEEK | MSG_DONTWAIT);
+            return got == 0 || (got < 0 && errno != EAGAIN);
+        };
+        return static_cast<std::size_t>(std::count_if(all.begin(), all.end(), isOver)) >= count;
     }
 
 private:
@@ -86,9 +49,51 @@ private:
         return made;
     }
     const int port;
+    const bool isOneMachine;
+    const std::vector<std::byte> words;
     std::vector<int> all;
 };
 } // namespace
+
+static std::vector<std::byte> beginOf(VerbCode code, std::size_t size) // of a verb whose rest never comes
+{
+    std::vector<std::byte> begin(12);
+    verbWriteHeader(begin.data(), code, size);
+    return begin;
+}
+
+TEST_F(LiveServer, AThousandSilentConnectionsCostLittleAndStopNobody)
+{
+    constexpr std::size_t connections = 1000, allowedBytes = 50'000'000;
+    std::atomic<bool> isOver{false};
+    std::atomic<unsigned> answers{0};
+    std::thread worker([&] {
+        TestClient client(server.connect());
+        const std::vector<std::byte> object = testObject(300'000);
+        EXPECT_TRUE(client.enter({.name = "ANN"}, "secret"));
+        for (; !isOver; answers++) ASSERT_TRUE(givesBack(client, object));
+    });
+    EXPECT_TRUE(untilTrue([&] { return answers > 0; }));
+    const std::size_t before = allocatedBytes();
+
+    {
+        Crowd silent(server.port, true, beginOf(VB_SignOn, 400));
+        silent.grow(connections + 500);
+        EXPECT_TRUE(untilTrue([&] { return silent.isClosed(connections); }, 60'000));
+        EXPECT_LT(allocatedBytes(), before + allowedBytes);
+        EXPECT_TRUE(server.says(SESS_TOO_MANY_STRANGERS));
+        for (const Way way : allWays) EXPECT_TRUE(TestClient(server.connect(way)).enter({.name = "LOU"}, "lous"));
+    }
+    Crowd greedy(server.port, true, beginOf(VB_ExtendedData, longVerbLimit));
+    greedy.grow(connections);
+    EXPECT_TRUE(untilTrue([&] { return greedy.isClosed(connections); }, 60'000));
+    EXPECT_LT(allocatedBytes(), before + allowedBytes);
+
+    const unsigned answersBefore = answers;
+    EXPECT_TRUE(untilTrue([&] { return answers > answersBefore; }));
+    isOver = true;
+    worker.join();
+}
 
 TEST_F(LiveServer, ACrowdFromManyAddressesKeepsOutNobodyWhoWasThereBefore)
 {
@@ -116,48 +121,24 @@ TEST_F(LiveServer, ACrowdFromOneMachineKeepsOutNoneOfItsNeighbours)
     }
 }
 
-// Those that were left out so far, which is told in the end.
-static int leftOut(TestServer& server)
-{
-    passStrangersPeriods();
-    int all = 0;
-    for (const ToldMessage& message : server.messages())
-        if (message.number == SESS_STRANGERS_LEFT_OUT.number)
-            all += std::atoi(message.text.c_str() + message.text.find(' '));
-    return all;
-}
-
 TEST_F(LiveServer, RefusedSignOnsFillNoLog)
 {
-    constexpr unsigned attempts = 100, told = 30;
-    const int before = leftOut(server); // of other tests
+    constexpr unsigned attempts = 210, told = 200;
     for (unsigned i = 0; i < attempts; i++)
         ASSERT_EQ(TestClient(server.connect()).signOn({.name = "NOBODY"}), signOnUnknown);
-    TestClient(server.connect(Way::pipe)).signOn({.name = "NOBODY"}); // comes from elsewhere
-
+    EXPECT_TRUE(untilTrue([] { return smSessions().empty(); }));
     TestClient ann(server.connect(Way::tls)); // who signs on is told of all the same, with all that came before
     EXPECT_TRUE(ann.enter({.name = "ANN"}, "secret"));
     EXPECT_TRUE(server.says(SSLTCP_CONNECT_SPECS));
     EXPECT_TRUE(server.says(SESS_STARTED_NODE_ADDR, told + 1));
-    EXPECT_TRUE(server.says(SESS_REFU_NOT_REG_NODE, told + 1));
-    EXPECT_EQ(server.count(SESS_REFU_NOT_REG_NODE), told + 1);
+    EXPECT_EQ(server.count(SESS_REFU_NOT_REG_NODE), told);
 
-    const auto isTold = [&](unsigned all) { // of three more
-        passStrangersPeriods(1);
-        for (int i = 0; i < 3; i++) EXPECT_EQ(TestClient(server.connect()).signOn({.name = "NOBODY"}), signOnUnknown);
-        return server.says(SESS_REFU_NOT_REG_NODE, all) && server.count(SESS_REFU_NOT_REG_NODE) == all;
-    };
-    EXPECT_TRUE(isTold(told + 2)); // if it goes on like that, one is enough
-    EXPECT_TRUE(isTold(told + 5)); // it did not
-    EXPECT_TRUE(untilTrue([&] { return leftOut(server) - before == attempts - told + 2; }));
-}
-
-TEST_F(LiveServer, WhoFindsNoPlaceHidesNobodysWrongName)
-{
-    smScheduledSessions = {[] { return -1; }, nullptr};
-    for (int i = 0; i < 40; i++)
-        EXPECT_EQ(TestClient(server.connect()).signOn({.kind = SessionKind::scheduledNode, .name = "ANN"}),
-                  signOnNoRoom);
+    passStrangersPeriod();
+    EXPECT_TRUE(server.says(SESS_STRANGERS_LEFT_OUT));
+    const std::vector<ToldMessage> messages = server.messages();
+    EXPECT_TRUE(std::any_of(messages.begin(), messages.end(), [](const ToldMessage& message) {
+        return message.number == SESS_STRANGERS_LEFT_OUT.number && message.text.find(" 10 ") != std::string::npos;
+    }));
     EXPECT_EQ(TestClient(server.connect()).signOn({.name = "NOBODY"}), signOnUnknown);
-    EXPECT_TRUE(server.says(SESS_REFU_NOT_REG_NODE));
+    EXPECT_TRUE(server.says(SESS_REFU_NOT_REG_NODE, told + 1));
 }

@@ -1,30 +1,28 @@
-// Whoever guesses passwords is slowed down. Each try for a name costs some seconds, which the right password gives
-// back, and who owes for twenty seconds waits. This machine, each network in which the name has signed on, and of
-// networks with many addresses each of those, owe for themselves, a second a try. All others owe together, four seconds
-// a try. Of those who wait the one goes next whose network has not tried for longest. So wrong tries from elsewhere,
-// and crowds that only wait, keep out nobody who comes from where he has been. At his own address he waits among those
-// who guess there. To let right passwords in without a turn would not do: whoever gets no answer at once would know
-// that he was wrong, and could try thousands a second.
+// Guesses of passwords are slowed down. A try costs its name a second at an address from which that name has signed on,
+// and four seconds at all other addresses together; the right password gets them back. A name that would owe more than
+// 20 seconds waits, and its session ends after a minute. So a thousand addresses guess no faster than one, and sign-ons
+// from the usual address do not wait for them.
 #pragma once
 
 #include <optional>
-#include <set>
+#include <string>
 #include <string_view>
 
 #include "command/admaes.h"
 #include "session/session.h"
 
-struct Guesser {
-    std::string network; // empty: all strangers to the name
+// A try, and who owes for it.
+struct SmTurn {
+    std::string address; // empty: all from which the name has not signed on
     AdmParty party;
     std::string name;
-    auto operator<=>(const Guesser&) const = default;
+    bool isToken = false; // a sign-on token is tried, not the password
+    auto operator<=>(const SmTurn&) const = default;
 };
-struct SmTurn { // what it has cost, and whom
-    std::set<Guesser> payers{};
-    std::uint64_t priceNs = 0;
-};
-// None: the session has ended, or has waited too long.
-[[nodiscard]] std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name);
-// It has signed on, and who has paid for its turn gets that back.
+// None: the session has ended, or has waited too long. The right password waits, too: an answer that does not come at
+// once would tell a guesser that it was wrong, and the next try could follow at once. Tokens owe apart from passwords:
+// pages of others can make a browser show wrong ones, which costs its owner no sign-on.
+[[nodiscard]] std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name,
+                                                bool isToken = false);
+// The password or the token was right: the turn costs nothing, and the session's address is known from now on.
 void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name, const std::optional<SmTurn>& turn);

@@ -72,7 +72,6 @@ static bool tellPlace(const SESSDESC& sess, bool isThere)
 {
     if (isThere) return true;
     smTell(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform, smMostClients());
-    smNoteNoPlace();
     return false;
 }
 

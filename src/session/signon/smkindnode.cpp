@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "command/admadmin.h"
+#include "command/admaes.h"
 #include "command/admproxy.h"
 #include "command/admsettings.h"
 #include "db/tm.h"
@@ -14,6 +15,7 @@
 #include "session/signon/smkind_private.h"
 #include "session/signon/smpw.h"
 #include "session/smstranger.h"
+#include "session/verbs/smcipher.h"
 
 static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message, SignOnCode code)
 {
@@ -347,7 +349,6 @@ static SignOnCode beginScheduled(const SESSDESC& sess)
     const int rc = smScheduledSessions.begin();
     if (!rc) return signOnAccepted;
     smTell(CS_SESSIONS_NOT_AVAILABLE, sess.id, sess.platform);
-    smNoteNoPlace();
     return rc == notNow ? signOnNotNow : signOnNoRoom;
 }
 
@@ -454,7 +455,10 @@ void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& cli
     const AtEnd close([&] { admCloseNode(name, sess.sessNum); });
     takeNode(sess, signOn);
     if (checkRelayed(sess, signOn.node)) return;
-    if (!client.administrator.empty() && !useAdministrator(sess, signOn, client.administrator)) return;
+    const bool isNode = client.administrator.empty();
+    if (!isNode && !useAdministrator(sess, signOn, client.administrator)) return;
+    if (client.keySize == aesKeySize)
+        admNoteAes(isNode ? AdmParty::node : AdmParty::admin, isNode ? name : client.administrator);
     smForget(sess.password);
     sess.password.swap(signOn.password); // with it the client wraps its keys
     sess.crcMode = CrcMode::off;         // its checksums end at the agent

@@ -3,7 +3,6 @@
 #include "session/signon/token.h"
 
 #include <charconv>
-#include <set>
 #include <vector>
 
 #include "command/admsettings.h"
@@ -12,7 +11,6 @@
 #include "messages/session.h"
 #include "output/dump.h"
 #include "platform/crypto.h"
-#include "platform/mutex.h"
 #include "session/signon/smguess.h"
 #include "session/smstranger.h"
 
@@ -20,34 +18,7 @@ static constexpr Date firstDate{100, 1, 1, 0, 0, 0}; // times are seconds from h
 static constexpr std::size_t timeSize = 4, sizeBesideName = 7;
 static constexpr std::size_t longestTold = 64; // of a name, which can be anything
 
-// Whoever shows a token that this server has made or taken guesses nothing: he waits behind nobody, and nobody reads of
-// him when it is out of date. Kept by checksums.
-static pkMutex mutex{"used tokens"};
-static std::set<Sha256> seen GUARDED_BY(mutex);
-
-static Sha256 markOf(std::string_view token)
-{
-    Sha256 mark{};
-    return sha256(std::as_bytes(std::span(token)), mark) ? mark : Sha256{};
-}
-
-static bool isSeen(std::string_view token)
-{
-    const Sha256 mark = markOf(token);
-    const Locked locked(mutex);
-    return seen.contains(mark);
-}
-
-static void noteSeen(std::string_view token)
-{
-    constexpr std::size_t most = 10'000;
-    const Sha256 mark = markOf(token);
-    const Locked locked(mutex);
-    if (seen.size() >= most) seen.clear(); // each takes one more turn
-    seen.insert(mark);
-}
-
-static std::string seal(std::string_view name, Date date, std::string_view password, const std::string& server)
+std::string secMakeToken(std::string_view name, Date date, std::string_view password, const std::string& server)
 {
     std::vector<std::byte> token(name.size() + sizeBesideName);
     putBe32(token.data(), static_cast<std::uint32_t>(SecondsBetween(date, firstDate)));
@@ -60,13 +31,6 @@ static std::string seal(std::string_view name, Date date, std::string_view passw
     return hexDump(token, dumpHex);
 }
 
-std::string secMakeToken(std::string_view name, Date date, std::string_view password, const std::string& server)
-{
-    const std::string token = seal(name, date, password, server);
-    noteSeen(token);
-    return token;
-}
-
 // Nobody learns whether there is such a name, or whether it has a password.
 bool secCheckToken(std::string_view token, std::string_view name, std::string_view password, Date& date)
 {
@@ -74,18 +38,15 @@ bool secCheckToken(std::string_view token, std::string_view name, std::string_vi
     const std::string_view digits = token.substr(0, 2 * timeSize);
     if (std::from_chars(digits.begin(), digits.end(), seconds, 16).ec != std::errc()) return false;
     date = AddSeconds(firstDate, seconds);
-    // Apart from passwords: pages of others can make a browser show wrong ones, which costs its owner no sign-on.
-    const std::string tried = "token of " + std::string(name);
-    const Session sess = isSeen(token) ? nullptr : smFindSession(pkGetThreadContext().session);
-    const std::optional<SmTurn> turn = sess ? smAwaitTurn(*sess, AdmParty::admin, tried) : SmTurn();
+    const Session sess = smFindSession(pkGetThreadContext().session);
+    const std::optional<SmTurn> turn = sess ? smAwaitTurn(*sess, AdmParty::admin, name, true) : SmTurn();
     if (!turn) return false;
-    const std::string expected = seal(name, date, password.empty() ? "-" : password, admGetServerName());
+    const std::string expected = secMakeToken(name, date, password.empty() ? "-" : password, admGetServerName());
     if (password.empty() || expected.empty() ||
         !equalSecrets(std::as_bytes(std::span(expected)), std::as_bytes(std::span(token)))) {
         if (sess) smTell(SESS_REFU_TOKEN, static_cast<int>(sess->sessNum), name.substr(0, longestTold));
         return false;
     }
-    if (sess) smNoteRight(*sess, AdmParty::admin, tried, turn);
-    noteSeen(token);
+    if (sess) smNoteRight(*sess, AdmParty::admin, name, turn);
     return true;
 }
