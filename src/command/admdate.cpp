@@ -1,8 +1,6 @@
-// A date looks wrong when it does not follow from one that was right: by what has passed since then, with some room for
-// clocks that are set, and for a server that did not run. The last right one stands in a row of its own.
+// Two dates stand in a row of their own, for the next start: in Greenwich time the last one that was right for an hour,
+// and in the time of the place the last one at all, for servers that never run as long.
 #include "command/admdate.h"
-
-#include <atomic>
 
 #include "command/adm_private.h"
 #include "db/table.h"
@@ -10,58 +8,81 @@
 #include "kernel/format.h"
 #include "messages/command.h"
 #include "output/outmsg.h"
+#include "output/stream.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
 
 static constexpr const char* notedKey = "DATE_CHECK";
 static constexpr int localColumn = 3, gmtColumn = 4;
 
-static constexpr std::int64_t hour = 3600; // as much as the clocks change in autumn
-static constexpr int longestHaltDays = 30;
+static constexpr std::int64_t hour = 3600, day = 24 * hour, longestHalt = 30 * day, withoutLimit = INT64_MAX;
 
 namespace
 {
-struct Moment {
-    Date gmt{}; // none: nothing is known
-    std::int64_t passed = 0;
-
-    bool leadsTo(const Moment& later) const
-    {
-        const Date expected = AddSeconds(gmt, later.passed - passed);
-        return gmt.isNone() ||
-               (later.gmt >= AddSeconds(expected, -hour) && later.gmt <= AddDays(expected, longestHaltDays));
-    }
-};
-
-struct KnownDates {
-    pkMutex mutex{"known dates"};
-    Moment atStart GUARDED_BY(mutex){}; // the server can have begun with a wrong clock
-    Moment last GUARDED_BY(mutex){};
-    Date noted GUARDED_BY(mutex){}; // in the database, in Greenwich time
+struct RightDate {
+    pkMutex mutex{"right date"};
+    Date gmt GUARDED_BY(mutex) = GmtDate();
+    std::int64_t passed GUARDED_BY(mutex) = clockPassedSeconds(); // at that date
+    // By how many seconds the clock may differ from what has passed since. People set it by hours, and a machine can
+    // have slept.
+    std::int64_t mostBehind GUARDED_BY(mutex) = withoutLimit, mostAhead GUARDED_BY(mutex) = withoutLimit;
 };
 } // namespace
 
-static KnownDates known;
+static RightDate right;
 
-static Moment thisMoment() { return {GmtDate(), clockPassedSeconds()}; }
-
-static void beginAt(Date gmt) // that is in the database
+static void setRight(Date gmt, std::int64_t mostBehind, std::int64_t mostAhead) REQUIRES(right.mutex)
 {
-    clockOfProcess().hasRunUntil(SecondsFromTo({70, 1, 1}, gmt) * 1000);
-    const Locked lock(known.mutex);
-    known.atStart = known.last = {gmt, clockPassedSeconds()};
-    known.noted = gmt;
+    right.gmt = gmt;
+    right.passed = clockPassedSeconds();
+    right.mostBehind = mostBehind;
+    right.mostAhead = mostAhead;
+}
+
+static std::int64_t secondsAhead() REQUIRES(right.mutex)
+{
+    return SecondsFromTo(right.gmt, GmtDate()) - (clockPassedSeconds() - right.passed);
+}
+
+bool admCheckServerDate()
+{
+    if (isStorageAgent()) return true; // it has the clock of its server, which looks itself
+    const Locked lock(right.mutex);
+    const std::int64_t ahead = secondsAhead();
+    return ahead >= -right.mostBehind && ahead <= right.mostAhead;
+}
+
+bool admIsDateBehind()
+{
+    if (admCheckServerDate()) return false;
+    const Locked lock(right.mutex);
+    return secondsAhead() < 0;
+}
+
+bool admHasCome(Date date) { return admCheckServerDate() && date <= LocalDate(); }
+
+Date admGetCountedDate()
+{
+    const Locked lock(right.mutex);
+    return AddSeconds(LocalDate(), -secondsAhead());
+}
+
+void admWriteBadDate(outStreamDesc* to)
+{
+    outTextf(to, ADM_BAD_DATE);
+    outPrintf(to, "The machine's clock shows %s. The server has counted %s.~", DateTimeStr(LocalDate()).c_str(),
+              DateTimeStr(admGetCountedDate()).c_str());
 }
 
 // ---- The row -------------------------------------------------------------------------------------------------------
 
-int admNoteServerDate(tmTxnDesc* txn)
+static AdmAnswer note(int column, Date date)
 {
-    const Date local = LocalDate(), gmt = GmtDate();
-    const int rc = admUpdateAttribute(txn, notedKey, localColumn, local);
-    return rc ? rc : admUpdateAttribute(txn, notedKey, gmtColumn, gmt);
+    return admInTxn(HERE,
+                    [=](tmTxnDesc* txn) { return admAnswerOfTable(admUpdateAttribute(txn, notedKey, column, date)); });
 }
 
+// Until a date has been right for an hour, the clock may go back however far: it can have been wrong at the set-up.
 int admLoadServerDate(tmTxnDesc* txn)
 {
     Date local, gmt;
@@ -69,80 +90,43 @@ int admLoadServerDate(tmTxnDesc* txn)
     if (const int rc = admReadAttribute(txn, notedKey, row)) return rc;
     tbfield::set(local, row[localColumn]);
     tbfield::set(gmt, row[gmtColumn]);
-    if (gmt.isNone()) gmt = AddSeconds(local, SecondsFromTo(LocalDate(), GmtDate())); // by an older server
-    beginAt(gmt);
+    const Date latest = AddSeconds(local, SecondsFromTo(LocalDate(), GmtDate()));
+    const Locked lock(right.mutex);
+    setRight(latest, gmt.isNone() ? withoutLimit : SecondsFromTo(gmt, latest) + day, longestHalt);
     return 0;
-}
-
-Date admGetNotedDate()
-{
-    if (isStorageAgent()) return admGetStartDate();
-    Date local;
-    const AdmAnswer answer = admInTxn(HERE, [&local](tmTxnDesc* txn) {
-        tbRow row;
-        const int rc = admReadAttribute(txn, notedKey, row);
-        if (!rc) tbfield::set(local, row[localColumn]);
-        return admAnswerOfTable(rc);
-    });
-    return answer ? noDate : local;
-}
-
-// ---- Is it right? --------------------------------------------------------------------------------------------------
-
-static bool isSound(const Moment& now) REQUIRES(known.mutex)
-{
-    return known.last.leadsTo(now) || known.atStart.leadsTo(now);
-}
-
-bool admCheckServerDate()
-{
-    if (isStorageAgent()) return true; // it has the clock of its server, which looks itself
-    Moment now = thisMoment();
-    const Locked lock(known.mutex);
-    if (!isSound(now)) {
-        const std::int64_t leapt = clockOfProcess().leapMs() / 1000;
-        now.gmt = AddSeconds(now.gmt, leapt);
-        if (!leapt || !isSound(now)) return false;
-        clockOfProcess().follow(); // the machine's clock is right again
-    }
-    known.last = now;
-    return true;
 }
 
 AdmAnswer admAcceptServerDate()
 {
-    clockOfProcess().follow();
-    const Date now = GmtDate();
-    const AdmAnswer answer = admInTxn(HERE, [](tmTxnDesc* txn) { return admAnswerOfTable(admNoteServerDate(txn)); });
-    if (!answer) beginAt(now);
-    return answer;
+    const Date gmt = GmtDate();
+    AdmAnswer answer = note(localColumn, LocalDate());
+    if (!answer) answer = note(gmtColumn, gmt);
+    if (answer) return answer;
+    const Locked lock(right.mutex);
+    setRight(gmt, day, day);
+    return admOk;
 }
 
-bool admHasCome(Date date) { return admCheckServerDate() && date <= LocalDate(); }
-
-// ---- Looking after it ----------------------------------------------------------------------------------------------
-
-static void noteDate(bool halts)
+// A server may never run for an hour. Then the date of one halt counts when that of the next lies an hour later.
+void admNoteHalt()
 {
-    const Date now = GmtDate();
+    if (!admCheckServerDate()) return;
+    Date last;
     {
-        const Locked lock(known.mutex);
-        const bool hasLasted = clockPassedSeconds() - known.atStart.passed >= hour; // else it may be wrong yet
-        if (SecondsBetween(now, known.noted) <= hour || (!hasLasted && !halts)) return;
+        const Locked lock(right.mutex);
+        last = right.gmt;
     }
-    const AdmAnswer answer = admInTxn(HERE, [](tmTxnDesc* txn) { return admAnswerOfTable(admNoteServerDate(txn)); });
-    if (answer) return outDiagf(HERE, "The date could not be noted, result %d.", answer);
-    const Locked lock(known.mutex);
-    known.noted = now;
+    if (SecondsFromTo(last, GmtDate()) >= hour) (void)note(gmtColumn, last);
+    (void)note(localColumn, LocalDate());
 }
 
-void admWatchServerDate(bool halts)
+void admWatchServerDate()
 {
-    static std::atomic<bool> hasLeapt{false};
-    const Date own = LocalDate();
-    const std::int64_t seconds = clockOfProcess().leapMs() / 1000;
-    const bool hadLeapt = hasLeapt.exchange(seconds != 0);
-    if (seconds && !hadLeapt) outMsgf(ADM_CLOCK_LEAPT, DateTimeStr(AddSeconds(own, seconds)), DateTimeStr(own));
-    if (hadLeapt && !seconds) outMsgf(ADM_CLOCK_AGREES, DateTimeStr(own));
-    if (!isStorageAgent() && admCheckServerDate()) noteDate(halts);
+    if (isStorageAgent() || !admCheckServerDate()) return;
+    {
+        const Locked lock(right.mutex);
+        if (clockPassedSeconds() - right.passed < hour) return;
+    }
+    if (const AdmAnswer answer = admAcceptServerDate())
+        outDiagf(HERE, "The date could not be noted, result %d.", answer);
 }

@@ -1,16 +1,18 @@
-// Whether the server's clock can be trusted. Whoever deletes things by their date asks before: a clock that runs ahead
-// would cost data that must still be kept.
+// Whether the machine's clock can be trusted. The server counts how much time passes, and notes a date that was right.
+// A clock that is ahead of that would cost data that must still be kept, so nothing is deleted by its date then. A
+// clock that is behind would give new data a date by which it goes too early, so nothing is stored then. All else goes
+// on.
 #pragma once
 
 #include "command/admanswer.h"
 #include "kernel/date.h"
 
+class outStreamDesc;
 class tmTxnDesc;
 
-// False: since the date was right last, the clock has gone back by more than an hour or ahead by more than 30 days. The
-// caller then issues ADM_BAD_DATE and does nothing. Else it reads the date after this: a clock that is right again is
-// followed from here on.
+// Whether something may be deleted by the date. If not, the caller issues ADM_BAD_DATE and deletes nothing.
 [[nodiscard]] bool admCheckServerDate();
+[[nodiscard]] bool admIsDateBehind();
 // Whether that date has come, or so many days have passed since then, for whoever gives something up when they have.
 // Not while the date is in doubt.
 [[nodiscard]] bool admHasCome(Date date);
@@ -18,10 +20,10 @@ class tmTxnDesc;
 {
     return !days || admHasCome(AddDays(since, static_cast<int>(days)));
 }
-[[nodiscard]] AdmAnswer admAcceptServerDate();       // the clock is right, whatever the date was before
-[[nodiscard]] int admNoteServerDate(tmTxnDesc* txn); // as it is now; TbRc
+Date admGetCountedDate();                // the last one that was right, and what has passed since
+void admWriteBadDate(outStreamDesc* to); // ADM_BAD_DATE, and which date the clock shows and the server has counted
+
+[[nodiscard]] AdmAnswer admAcceptServerDate();       // the clock is right, whatever the server has counted
 [[nodiscard]] int admLoadServerDate(tmTxnDesc* txn); // at the start: the one noted last; TbRc
-Date admGetNotedDate();                              // none: it cannot be read
-// From time to time, and at the halt: tells when the machine's clock leaps, and notes a date that has been right for
-// long.
-void admWatchServerDate(bool halts = false);
+void admWatchServerDate();                           // notes the date each hour while it is right
+void admNoteHalt();                                  // so that the next start can tell how long the server was off

@@ -278,7 +278,6 @@ AdmAnswer admInstall(tmTxnDesc* txn)
     if (key.empty()) return admInternal;
     int rc = insertSettings(txn, settings);
     if (!rc) rc = admInsertAttribute(txn, "DATE_CHECK", 3, settings.installDate);
-    if (!rc) rc = admNoteServerDate(txn);
     if (!rc) rc = admInsertAttribute(txn, serverKeyKey, 1, key);
     if (!rc) rc = admInstallIds(txn);
     if (!rc) rc = admInstallAdmins(txn, settings.installDate);

@@ -274,17 +274,15 @@ static AdmRc run(admCmdDesc& cmd, const Command& command)
     return rc;
 }
 
-// While nobody has confirmed a date that looks wrong, nothing may be changed that could depend on it. Nobody sees what
-// a schedule does, so that its script stops when the clock goes wrong meanwhile.
+// A date that looks wrong stops the commands of schedules, and of clients that have signed on since: all of them while
+// it is behind, else those that delete, since they can name what is older than a number of days.
 static AdmRc checkDate(const admCmdDesc& cmd)
 {
     const bool isFree = !cmd.session->mustAcceptDate || cmd.administrator == serverConsole;
     if ((isFree && Scheduled::by().schedule.empty()) || cmd.name == "ACCEPT DATE") return RC_OK;
-    if (admCheckServerDate()) return RC_OK;       // somebody has set the clock right
+    if (cmd.name.starts_with("DELETE ") ? admCheckServerDate() : !admIsDateBehind()) return RC_OK;
     if (cmd.name == "ROLLBACK") return RC_NOAUTH; // clients give it by themselves
-    outTextf(cmd.out, ADM_BAD_DATE);
-    outPrintf(cmd.out, "The server's date is %s. When it was right last, it was %s.~", DateTimeStr(LocalDate()).c_str(),
-              DateTimeStr(admGetNotedDate()).c_str());
+    admWriteBadDate(cmd.out);
     outTextf(cmd.out, ADM_DATE_CHECK_RESTRICTION, cmd.name, cmd.administrator);
     return RC_NOAUTH;
 }

@@ -27,7 +27,7 @@ struct admToken {
 struct AdmSessionState {
     std::shared_ptr<AdmCmdTxn> txn{};     // that its next command joins; null: none is open
     std::shared_ptr<AdmSqlSession> sql{}; // settings and cursors of its SELECT commands; null: as usual
-    bool mustAcceptDate = false;          // until then it can give no other command
+    bool mustAcceptDate = false;          // it began when the date looked wrong
     bool mayWait = false;                 // for processes, also as the server's console: nobody sits there
 };
 

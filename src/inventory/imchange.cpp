@@ -171,7 +171,7 @@ static ImRc answer(const ImChange& change, ImRc rc)
 
 ImRc imCheckDate()
 {
-    if (admCheckServerDate()) return imOk;
+    if (!admIsDateBehind()) return imOk;
     outMsgf(ADM_BAD_DATE);
     return imCancelled;
 }

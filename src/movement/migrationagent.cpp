@@ -138,10 +138,7 @@ static void reclaim(const std::string& pool)
 
 static void lookAtAll(bool reclaims)
 {
-    if (!admCheckServerDate()) {
-        if (reclaims) outMsgf(ADM_BAD_DATE); // once an hour, until somebody accepts the date
-        return;
-    }
+    if (reclaims && !admCheckServerDate()) outMsgf(ADM_BAD_DATE); // once an hour, until somebody accepts the date
     std::vector<std::string> due, sequential;
     {
         tmTxn txn(HERE);

@@ -372,7 +372,6 @@ static bool treat(PendingEntry entry, Date now)
 static Date lookAtPlan()
 {
     static constexpr int oftenSeconds = 600, soonSeconds = 1;
-    if (!admCheckServerDate()) return AddSeconds(LocalDate(), soonSeconds); // whether a window is over cannot be known
     const Date now = LocalDate();
     Date next = AddSeconds(now, oftenSeconds);
     std::vector<PendingEntry> due;
@@ -449,74 +448,40 @@ static void deleteOldEvents(Date& lastTry)
 
 // ---- The thread ----------------------------------------------------------------------------------------------------
 
-// The server's clock may have been wrong, or the windows may be long over. Or the clocks of the place have been set
-// back to that moment: what runs several times a day does so in both of the hours that look alike. And what has ended
-// for windows that are still to come was done while the clock was ahead: they will open again.
-static void CsGeneratePendingTable(Date repeatedSince = foreverDate)
+static void CsGeneratePendingTable()
 {
-    static constexpr std::int64_t unnoticedSeconds = 2 * 3600; // by which most clocks can be behind and not be in doubt
-    const bool isForAll = repeatedSince.isForever();
-    if (isForAll && admCheckServerDate()) repeatedSince = AddSeconds(LocalDate(), unnoticedSeconds);
     std::vector<Schedule> all;
     {
         tmTxn txn(HERE);
         int rc = tbOk;
         if (!txn) return;
-        for (const Schedule& schedule : schedules.scan(txn, rc))
-            if (isForAll || csRunsSeveralTimesADay(schedule)) all.push_back(schedule);
+        for (const Schedule& schedule : schedules.scan(txn, rc)) all.push_back(schedule);
     }
     for (Schedule& schedule : all) {
         tmTxn txn(HERE);
         if (!txn || csLockSchedule(txn, schedule.domain, schedule.name) || schedules.fetch(txn, schedule)) continue;
-        const int rc = csPlanAnew(txn, schedule, schedule.periodUnits == TimeUnit::once ? foreverDate : repeatedSince);
+        const int rc = csPlanAnew(txn, schedule);
         if (rc || txn.end() != tmOk)
             outDiagf(HERE, "Schedule %s cannot be planned, result %d.", schedule.name.c_str(), rc);
     }
 }
 
-namespace
-{
-class PlaceClock // the clocks of the place, which autumn sets back
-{
-public:
-    void planAnewWhenSetBack();
-
-private:
-    static std::int64_t aheadOfGmt()
-    {
-        static constexpr Date epoch{70, 1, 1};
-        const std::int64_t now = clockSeconds();
-        return SecondsFromTo(epoch, TimeToDate(now)) - now;
-    }
-    Date last = LocalDate();
-    std::int64_t aheadSeconds = aheadOfGmt(), seconds = clockSeconds();
-};
-} // namespace
-
-void PlaceClock::planAnewWhenSetBack()
-{
-    const Date before = std::exchange(last, LocalDate());
-    const std::int64_t gained = aheadOfGmt() - aheadSeconds, beforeSeconds = std::exchange(seconds, clockSeconds());
-    aheadSeconds += gained;
-    if (seconds < beforeSeconds) // the clock itself was wrong
-        CsGeneratePendingTable();
-    else if (gained < 0)
-        CsGeneratePendingTable(AddSeconds(before, gained));
-}
-
 static void CsScheduleManagerThread()
 {
     outMsgf(CS_MGR_STARTING);
-    CsGeneratePendingTable();
-    if (admCheckServerDate()) CsGeneratePendingTable(LocalDate()); // what has ended by now can't be yet to come
     if (csStartPrompter()) outMsgf(CS_PROMPT_NOT_STARTED, -1);
     Date lastDeletion{};
     std::uint64_t lastChange = 0;
-    Date next;
-    PlaceClock clock;
+    Date next, planned = foreverDate; // when the clock is set back, the plan is made anew, as at the start
     do {
         const CsPace pace;
-        clock.planAnewWhenSetBack();
+        if (admIsDateBehind()) { // nothing could be stored
+            planned = foreverDate;
+            next = AddSeconds(LocalDate(), 1);
+            continue;
+        }
+        const Date before = std::exchange(planned, LocalDate());
+        if (planned < before) CsGeneratePendingTable();
         deleteOldEvents(lastDeletion);
         next = lookAtPlan();
     } while (csWaitUntil(next, lastChange));

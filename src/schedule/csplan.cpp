@@ -44,11 +44,21 @@ static int findUnreported(tmTxnDesc* txn, const ScheduleEvent& before, std::opti
     return rc == tbNotFound ? int{tbOk} : rc;
 }
 
-// A window that is not over yet can seem to have been missed while the clock was ahead.
-static int fetchUnlessMissed(tmTxnDesc* txn, ScheduleEvent& event)
+// An event is void when its window is still to come: the clock was ahead, or autumn repeats an hour. Schedules that run
+// once a day or less often are not repeated for two hours. When the clock of a start was further behind, they can run
+// twice that day; without the rule they would miss the days that the clock had shown too early.
+static bool isVoid(const Schedule& schedule, const ScheduleEvent& event, Date now)
+{
+    static constexpr std::int64_t unnoticedSeconds = 2 * 3600;
+    if (event.status == EventStatus::missed) return true;
+    if (schedule.periodUnits == TimeUnit::once || (event.node != csServerNode && !event.hasEnded())) return false;
+    return event.start > (csRunsSeveralTimesADay(schedule) ? now : AddSeconds(now, unnoticedSeconds));
+}
+
+static int fetchUnlessVoid(tmTxnDesc* txn, const Schedule& schedule, ScheduleEvent& event, Date now)
 {
     const int rc = scheduleEvents.fetch(txn, event);
-    if (rc || event.status != EventStatus::missed) return rc;
+    if (rc || !isVoid(schedule, event, now)) return rc;
     const int removed = scheduleEvents.remove(txn, event);
     return removed ? removed : int{tbNotFound};
 }
@@ -60,7 +70,7 @@ int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t no
     ScheduleWindow window = now > schedule.expiration ? ScheduleWindow{} : CsComputeNextExecution(schedule, now);
     for (; !window.isNone(); window = CsComputeNextExecution(schedule, window.deadline)) {
         event.start = window.start;
-        const int rc = fetchUnlessMissed(txn, event);
+        const int rc = fetchUnlessVoid(txn, schedule, event, now);
         if (rc == tbNotFound || (!rc && !isUsed(event))) break;
         if (rc) return rc;
         last = window.start;
@@ -83,28 +93,9 @@ int csRemovePendingEntry(tmTxnDesc* txn, const std::string& domain, const std::s
     return rc;
 }
 
-// Not what a client can still go on with. The server's own commands end without their event, too.
-static bool isOver(const ScheduleEvent& event)
-{
-    return event.node == csServerNode || event.hasEnded() || event.status == EventStatus::missed;
-}
-
-static int forgetEvents(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date since)
-{
-    std::vector<ScheduleEvent> ended;
-    int rc = tbOk;
-    if (since.isForever()) return rc;
-    for (const ScheduleEvent& event : scheduleEvents.scan(txn, rc, node, schedule.domain, schedule.name))
-        if (event.start >= since && isOver(event)) ended.push_back(event);
-    for (const ScheduleEvent& event : ended)
-        if (!rc) rc = scheduleEvents.remove(txn, event);
-    return rc;
-}
-
-static int planAnew(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date repeatedSince = foreverDate)
+static int planAnew(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node)
 {
     int rc = csRemovePendingEntry(txn, schedule.domain, schedule.name, node);
-    if (!rc) rc = forgetEvents(txn, schedule, node, repeatedSince);
     return rc ? rc : csAddPendingEntry(txn, schedule, node);
 }
 
@@ -115,12 +106,12 @@ static int readNodes(tmTxnDesc* txn, const Schedule& schedule, std::vector<std::
     return rc;
 }
 
-int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule, Date repeatedSince)
+int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule)
 {
     std::vector<std::uint32_t> nodes;
     int rc = readNodes(txn, schedule, nodes);
     for (const std::uint32_t node : nodes)
-        if (!rc) rc = planAnew(txn, schedule, node, repeatedSince);
+        if (!rc) rc = planAnew(txn, schedule, node);
     return rc;
 }
 

@@ -19,8 +19,7 @@
 [[nodiscard]] int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last = {});
 [[nodiscard]] int csRemovePendingEntry(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
                                        std::uint32_t node);
-// For all its nodes, after a change of it. What has ended in windows since that moment counts as not done yet.
-[[nodiscard]] int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule, Date repeatedSince = foreverDate);
+[[nodiscard]] int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule); // for all its nodes
 
 // Those that have it already only get a new plan, and are not among the added ones.
 [[nodiscard]] int csAddAssociations(tmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,

@@ -30,6 +30,7 @@ int csStartSession()
         smTell(CS_SESS_DENIED_INACTIVE);
         return notNow;
     }
+    if (admIsDateBehind()) return tooMany; // the client comes again after RETRYPERIOD, and then learns the right time
     if (sessionsInUse.fetch_add(1) < csMostSessions()) return 0;
     sessionsInUse--;
     return tooMany;
@@ -70,7 +71,6 @@ std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint1
 
 int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
 {
-    if (!admCheckServerDate()) return tbNotFound; // the client will ask again
     const Date now = LocalDate();
     tmTxn txn(HERE);
     if (!txn) return tbNoMemory;

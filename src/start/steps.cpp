@@ -127,21 +127,22 @@ static void haltRemoteTables()
 
 static int connectToServer(const StartRequest&) { return smConnectToServer(); }
 
-static const bool isDateWatched = (smAtMonitorPass([] { admWatchServerDate(); }), true);
+// Also when a session ends: a kill soon after must not lose the date at which it has stored.
+static const bool isDateWatched =
+    (smAtMonitorPass(admWatchServerDate), smAtSessionEnd([](SESSDESC&) { admWatchServerDate(); }), true);
 
 static int startAdministration(const StartRequest&)
 {
     if (const int rc = admInit()) return rc;
     if (!admCheckPasswordKeys()) return 1;
     if (!admCheckServerDate()) outMsgf(ADM_BAD_DATE);
-    admWatchServerDate();
     sslSetKeyringSource(admGetKeyring);
     return admElStartRules();
 }
 
 static void haltAdministration()
 {
-    admWatchServerDate(true);
+    admNoteHalt();
     admHaltSettings();
 }
 

@@ -3,6 +3,7 @@
 
 #include "admfixture.h"
 #include "command/admadmin.h"
+#include "command/admdate.h"
 #include "command/admtxn.h"
 #include "command/halt.h"
 #include "kernel/admavail.h"
@@ -76,10 +77,16 @@ TEST_F(AnyCommand, NeedsARightEvenToLook)
 TEST_F(AnyCommand, WaitsUntilTheDateIsAccepted)
 {
     constexpr std::int64_t year = 365 * 86400;
+    const char* const deletion = "delete schedule night type=administrative";
+    ASSERT_EQ(admAcceptServerDate(), admOk);
     clockJump(year);
     cmd.session->mustAcceptDate = true;
-    EXPECT_EQ(run("grant authority joe classes=system"), RC_OK); // the console is never shut out
+    EXPECT_EQ(run("grant authority joe classes=system"), RC_OK);
+    EXPECT_EQ(run(deletion), RC_NOTFOUND); // the console is never shut out
     cmd.administrator = "JOE";
+    EXPECT_EQ(run(deletion), RC_NOAUTH);
+    EXPECT_EQ(run("query admin"), RC_OK);
+    clockJump(-2 * year);
     for (const char* command : {"query admin", "rollback", "south:query admin"}) EXPECT_EQ(run(command), RC_NOAUTH);
     for (const char* const administrator : {"JOE", serverConsole}) {
         const Scheduled scheduled({"NIGHT"}); // it has begun before the clock went wrong
@@ -88,10 +95,10 @@ TEST_F(AnyCommand, WaitsUntilTheDateIsAccepted)
         EXPECT_EQ(run("query admin"), RC_NOAUTH);
     }
     cmd.administrator = "JOE";
-    EXPECT_NE(run("accept date"), RC_NOAUTH);
-    cmd.session->mustAcceptDate = false;
-    EXPECT_EQ(run("query admin"), RC_OK);
-    clockJump(-year);
+    cmd.session->mustAcceptDate = true;
+    EXPECT_EQ(run("accept date"), RC_OK);
+    EXPECT_EQ(run(deletion), RC_NOTFOUND);
+    clockJump(year);
 }
 
 TEST_F(AnyCommand, IsCheckedWithoutBeingRun)

@@ -3,7 +3,6 @@
 
 #include "bitfile/bf.h"
 #include "bitfile/bftables.h"
-#include "command/admdate.h"
 #include "db/icvolhist.h"
 #include "device/pvrclass.h"
 #include "inventory/imarchive.h"
@@ -57,15 +56,15 @@ protected:
     ~ExpirationTest() override
     {
         testing::internal::GetCapturedStderr();
-        clockJump(-jumped);
+        clockPass(-passed);
         imEndExpiration();
         bfHalt();
         ssHalt();
     }
     void pass(std::int64_t seconds)
     {
-        clockJump(seconds);
-        jumped += seconds;
+        clockPass(seconds);
+        passed += seconds;
     }
 
     static void define(std::uint32_t id, const CopyGroup& backup, const CopyGroup& archive)
@@ -98,7 +97,6 @@ protected:
     }
     static void expire(const ImExpiration& wanted = {.isQuiet = true})
     {
-        ASSERT_EQ(admAcceptServerDate(), admOk); // days have passed in a moment
         ASSERT_EQ(begin(wanted), procOk);
         waitForEnd();
     }
@@ -164,7 +162,7 @@ protected:
     const std::uint32_t fs = add("/home");
 
 private:
-    std::int64_t jumped = 0;
+    std::int64_t passed = 0;
 };
 
 // ---- A year --------------------------------------------------------------------------------------------------------
@@ -539,7 +537,7 @@ TEST_F(ExpirationTest, OldDatabaseBackupsOnOtherServersGoButForTheNewest)
     };
     expire();
     EXPECT_EQ(left(), (std::set<std::string>{"mine", "long", "long+", "last", "picture"}));
-    for (int month = 0; month < 4; month++) { // longer jumps of the clock look like a mistake
+    for (int month = 0; month < 4; month++) {
         pass(28 * day);
         expire();
     }
@@ -603,9 +601,10 @@ TEST_F(ExpirationTest, AClockThatGoesWrongMeanwhileCostsNothing)
         EXPECT_EQ(imLockFs(reader, node, fs, LockMode::shared), imOk);
         EXPECT_EQ(begin(), procOk);
         EXPECT_TRUE(untilTrue([&] { return !exists(other); }));
-        pass(400 * day);
+        clockJump(400 * day);
     }
     waitForEnd();
+    clockJump(-400 * day);
     EXPECT_FALSE(exists(due));
     EXPECT_TRUE(exists(young));
 }

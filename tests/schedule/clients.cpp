@@ -126,6 +126,18 @@ TEST_F(ClientSchedules, HaveNoMoreSessionsThanTheyMay)
     EXPECT_EQ(ann.signOn({.kind = SessionKind::scheduledNode, .name = "ANN"}), signOnNoRoom);
 }
 
+TEST_F(ClientSchedules, MustComeAgainWhileTheDateIsBehind)
+{
+    constexpr std::int64_t seconds = 2 * 86400;
+    command("accept date");
+    clockJump(-seconds);
+    TestClient ann(server.connect());
+    EXPECT_EQ(ann.signOn({.kind = SessionKind::scheduledNode, .name = "ANN"}), signOnNoRoom);
+    clockJump(seconds);
+    NodeClient again = enterScheduled();
+    EXPECT_EQ(ask(again).schedule, "BACKUP");
+}
+
 // The server calls at the address that the client has given, and signs it on over that connection.
 TEST_F(ClientSchedules, ClientsAreCalledWhenAWindowOpens)
 {

@@ -153,14 +153,14 @@ TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
         EXPECT_EQ(statusOf(volume).state, VolumeState::pending);
     constexpr std::int64_t daySeconds = 86'400;
     EXPECT_EQ(volumes().size(), 1u);
-    clockJump(2 * daySeconds);
+    clockPass(2 * daySeconds);
     restart([] {});
     EXPECT_EQ(volumes().size(), 1u);
-    clockJump(2 * daySeconds);
+    clockPass(2 * daySeconds);
     while (setAccess(defined, VolumeAccess::readWrite) == ssVolInUse) pkDelayThread(10); // does not put it off
     expectVolumes(0);
     while (statusOf(defined).state != VolumeState::empty && !HasFailure()) pkDelayThread(10);
-    clockJump(-4 * daySeconds);
+    clockPass(-4 * daySeconds);
 
     const auto countReuses = [] {
         int rc, count = 0;

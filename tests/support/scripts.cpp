@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "buildfolder.h"
+#include "command/admdate.h"
 #include "command/admdirectory.h"
 #include "inventory/imfs.h"
 #include "kernel/convert.h"
@@ -220,7 +221,12 @@ void Script::direct(const std::vector<std::string>& words)
     if (words.size() > 4 &&
         (verb == "backup" || verb == "expired" || verb == "archive" || verb == "retained" || verb == "migrate"))
         return addObjects(words);
-    if (words.size() > 1 && verb == "days") return clockJump(std::stoll(words[1]) * 24 * 3600);
+    constexpr std::int64_t day = 24 * 3600;
+    if (words.size() > 1 && verb == "clock") return clockJump(std::stoll(words[1]) * day);
+    if (words.size() > 1 && verb == "days") {
+        clockPass(std::stoll(words[1]) * day);
+        return admWatchServerDate(); // as the server does soon
+    }
     if (words.size() != 3) {
         ADD_FAILURE() << "no such directive";
     } else if (verb == "as") {

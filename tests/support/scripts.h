@@ -23,7 +23,8 @@
 //     @as JOE secret          from now on another administrator gives the commands; "@as ADMIN admin" goes back
 //     @client ANN secret      a client signs on and stays until "@leave ANN"
 //     @refused ANN secret     a client, or with "@refused-admin" an administrator, must not get in
-//     @days 40                the clock goes 40 days ahead, or with a minus sign back
+//     @days 40                40 days pass, or with a minus sign are taken back
+//     @clock 40               somebody sets the clock 40 days ahead, or with a minus sign back
 //     @filespace ANN /home    gives the node a filespace of 4 MB, a quarter of it used; "@unicode-filespace ANN /home"
 //     @backup ANN /home /dir /file   stores an object there, without data; also "@archive". "x*2000" is a long name
 //     @backup ANN /home /dir /a,/b 100   stores these together, with 100 KB of data each in the pool BACKUPPOOL

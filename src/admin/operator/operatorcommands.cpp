@@ -5,7 +5,6 @@
 #include "kernel/format.h"
 #include "messages/command.h"
 #include "output/stream.h"
-#include "platform/clock.h"
 
 // ---- ISSUE MESSAGE -------------------------------------------------------------------------------------------------
 
@@ -28,24 +27,21 @@ static AdmRc issueMessage(admCmdDesc& cmd)
 static AdmRc checkDate(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    admWatchServerDate();
-    if (const std::int64_t seconds = clockOfProcess().leapMs() / 1000)
-        outPrintf(cmd.out, "This machine's clock shows %s, which the server does not follow yet.~",
-                  DateTimeStr(AddSeconds(LocalDate(), seconds)).c_str());
     if (admCheckServerDate())
         outPrintf(cmd.out, "The server's date looks right: %s.~", DateTimeStr(LocalDate()).c_str());
     else
-        outTextf(cmd.out, ADM_BAD_DATE);
+        admWriteBadDate(cmd.out);
     return RC_OK;
 }
 
 static AdmRc acceptDate(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    if (const AdmRc rc = admConfirm(cmd, ADM_ACCEPT_DATE_CONF)) return rc;
+    const std::string shown = DateTimeStr(LocalDate()), counted = DateTimeStr(admGetCountedDate());
+    if (const AdmRc rc = admConfirm(cmd, ADM_ACCEPT_DATE_CONF, shown, counted)) return rc;
     if (const AdmAnswer answer = admAcceptServerDate()) return admReply(cmd, answer);
     cmd.session->mustAcceptDate = false;
-    outTextLogf(cmd.out, ADM_ACCEPT_DATE_DONE);
+    outTextLogf(cmd.out, ADM_ACCEPT_DATE_DONE, shown, counted);
     return RC_OK;
 }
 
@@ -56,7 +52,7 @@ static AdmRc showTime(admCmdDesc& cmd)
     outPrintf(cmd.out, "Date and time here: %s%s~", DateTimeStr(now).c_str(),
               IsDaylightTime(now) ? " (daylight saving time)" : "");
     outPrintf(cmd.out, "In Greenwich: %s~", DateTimeStr(GmtDate()).c_str());
-    outPrintf(cmd.out, "Noted last: %s~", DateTimeStr(admGetNotedDate()).c_str());
+    outPrintf(cmd.out, "As the server has counted: %s~", DateTimeStr(admGetCountedDate()).c_str());
     return RC_OK;
 }
 

@@ -1,0 +1,63 @@
+#include "command/admdate.h"
+
+#include "admfixture.h"
+#include "platform/clock.h"
+
+static constexpr std::int64_t hour = 3600, day = 24 * hour;
+
+static std::string look() { return admIsDateBehind() ? "behind" : admCheckServerDate() ? "right" : "ahead"; }
+
+static std::string lookAfter(std::int64_t leap) // of the clock, which is set right again
+{
+    clockJump(leap);
+    const std::string found = look();
+    clockJump(-leap);
+    return found;
+}
+
+TEST_F(Administration, ADateThatHasBeenRightForAnHourCounts)
+{
+    EXPECT_EQ(lookAfter(29 * day), "right");
+    EXPECT_EQ(lookAfter(31 * day), "ahead");
+    EXPECT_EQ(lookAfter(-365 * day), "right"); // the server may have been set up with a wrong clock
+    admWatchServerDate();
+    restart();
+    EXPECT_EQ(lookAfter(-365 * day), "right");
+
+    clockPass(hour);
+    admWatchServerDate();
+    EXPECT_EQ(lookAfter(23 * hour), "right");
+    EXPECT_EQ(lookAfter(2 * day), "ahead");
+    EXPECT_EQ(lookAfter(-2 * day), "behind");
+    clockPass(40 * day);
+    EXPECT_EQ(look(), "right");
+    clockPass(-40 * day);
+
+    restart();
+    EXPECT_EQ(lookAfter(29 * day), "right"); // it can have been off
+    EXPECT_EQ(lookAfter(31 * day), "ahead");
+    EXPECT_EQ(lookAfter(-2 * day), "behind");
+
+    clockJump(-2 * day);
+    EXPECT_NEAR(static_cast<double>(SecondsFromTo(LocalDate(), admGetCountedDate())), 2 * day, 3);
+    clockPass(2 * hour);
+    admWatchServerDate(); // notes none that is in doubt
+    EXPECT_EQ(look(), "behind");
+    EXPECT_EQ(admAcceptServerDate(), admOk);
+    EXPECT_EQ(look(), "right");
+    restart();
+    EXPECT_EQ(look(), "right");
+
+    clockJump(29 * day); // from here on it never runs for an hour
+    admNoteHalt();
+    restart();
+    EXPECT_EQ(lookAfter(29 * day), "right");
+    EXPECT_EQ(lookAfter(-29 * day), "right");
+    EXPECT_EQ(lookAfter(-31 * day), "behind");
+    clockJump(hour);
+    admNoteHalt();
+    restart();
+    EXPECT_EQ(lookAfter(-2 * day), "behind"); // the date of the halt before counts now
+    clockPass(-3 * hour);
+    clockJump(-27 * day - hour);
+}
