@@ -245,7 +245,9 @@ bool PvrOpenVolume::changeDrive()
 {
     const DevClassPointer devClass = mountPoint ? mountPoint.devClassPointer() : nullptr;
     const PvrTypeRow* const type = drive ? pvrTypeOf(*devClass) : nullptr;
-    if (!type || !platformOptions.driveRecovery || !MmsIsReplaceable(*drive)) return false;
+    const bool isStream = request.use != PvrRequest().use && request.mode != PvrMode::write; // which has no other copy
+    if (!type || drive->works()) return false;
+    if (!isStream && !(platformOptions.driveRecovery && MmsIsReplaceable(*drive))) return false;
     if (!MmsCountAvailableDrives(devClass->library, devClass->type)) {
         outMsgf(MMS_DDR_NO_MOUNTPOINTS, type->name, request.name);
         return false;

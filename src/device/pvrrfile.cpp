@@ -44,7 +44,7 @@ static PvrRc empty(const DevClass& devClass, const PvrRequest& request, PvrFileP
 static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
 {
     PvrFilePlace place{pathOf(request.device, request.name), typeName};
-    place.server = dbGetInstallId();
+    if (request.mode != PvrMode::read) place.server = dbGetInstallId(); // start modes read without a database
     if (request.mode == PvrMode::writeEmpty && !request.discards) {
         if (const PvrRc rc = empty(devClass, request, place)) return rc;
     } else if (!request.discards && !fileExists(place.path)) {

@@ -1,6 +1,7 @@
 // The storage pools and their volumes, and the stanzas that bring them back: administrative commands, and a script that
 // makes the files of disk volumes.
 #include "command/command.h"
+#include "device/mms/mms.h"
 #include "device/pvrclass.h"
 #include "drm/drmplan.h"
 #include "kernel/pattern.h"
@@ -139,12 +140,33 @@ static std::string inComment(std::string name)
     return name;
 }
 
+static std::string robotOf(const std::string& className) // empty: it has none that can be asked where its tapes lie
+{
+    const DevClassPointer devClass = pvrFindDevClass(className);
+    const LibraryPointer library = devClass ? MmsFindLibDesc(devClass->library) : nullptr;
+    return library && library->type == LibraryType::scsi ? library->name : "";
+}
+
+// Tapes from offsite had left their library.
 DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_002) + outGetMsgText(DRM_CPY_STGPOOL_003);
-    for (const DrmPrPool& pool : plan.copyPools)
-        if (pool.isForRecovery)
-            for (const DrmPrVolume& volume : pool.offsite) body += update(pool, volume, "READO");
+    std::set<std::string> robots;
+    for (const std::string& name : plan.classes) robots.insert(robotOf(name));
+    for (const std::string& robot : robots)
+        if (!robot.empty()) body += " audit library " + robot + " checklabel=barcode\n";
+    for (const DrmPrPool& pool : plan.copyPools) {
+        if (!pool.isForRecovery || pool.offsite.empty()) continue;
+        std::string names, updates;
+        for (const DrmPrVolume& volume : pool.offsite) {
+            names += (names.empty() ? "" : ",") + volume.name;
+            updates += update(pool, volume, "READO");
+        }
+        if (const std::string robot = robotOf(pool.className); !robot.empty())
+            body +=
+                " checkin libvolume " + robot + " search=yes status=private checklabel=barcode vollist=" + names + "\n";
+        body += updates;
+    }
     return drmPrOk;
 }
 

@@ -14,6 +14,7 @@
 #include "db/db.h"
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
+#include "device/mms/mmstables.h"
 #include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
@@ -391,13 +392,29 @@ static bool makeLog(const IcContent& content, logLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
+// Clients of a shared library may have written since on what is scratch here. It counts as never mounted, so that it is
+// looked at before anything is written there.
+static int forgetMounts(tmTxnDesc* txn)
+{
+    int rc;
+    std::vector<LibVolume> scratch;
+    for (const LibVolume& volume : libVolumes.scan(txn, rc))
+        if (volume.status == LibVolumeStatus::scratch) scratch.push_back(volume);
+    for (LibVolume& volume : scratch) {
+        volume.mountCount = 0;
+        if (!rc) rc = libVolumes.update(txn, volume, &LibVolume::mountCount);
+    }
+    return rc;
+}
+
 // The database was read while its own backup was not in its history yet.
 static int noteBackup(const Backup& backup)
 {
     tmTxn txn(HERE);
     const DevClassPointer devClass = pvrFindDevClass(backup.deviceClass);
     const std::string location = devClass ? devClass->server : "";
-    const int rc = txn ? icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location) : tbNoMemory;
+    int rc = txn ? icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location) : tbNoMemory;
+    if (!rc) rc = forgetMounts(txn);
     return rc ? rc : txn.end();
 }
 

@@ -5,6 +5,7 @@
 #include "messages/device.h"
 #include "messages/log.h"
 #include "platform/clock.h"
+#include "platform/file.h"
 #include "process/process.h"
 #include "start/dumpdb.h"
 #include "start/restoredb.h"
@@ -24,7 +25,7 @@ class RestoreFromRobot : public StartModes
 {
 protected:
     void restoreFrom(const Kind& kind);
-    void backUp();
+    void backUp(const std::string& where = "TAPES");
     void defineRobot(); // with three tapes
 
     std::optional<TestLibrary> robot;
@@ -37,10 +38,10 @@ bool isScratch() // again, soon after it was given up
 }
 } // namespace
 
-void RestoreFromRobot::backUp()
+void RestoreFromRobot::backUp(const std::string& where)
 {
     server.forget();
-    run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
+    run("BACKUP DB TYPE=FULL DEVCLASS=" + where);
     EXPECT_TRUE(server.says(IC_FULL_BACKUP_COMPLETE));
     EXPECT_TRUE(untilTrue([] {
         procInfo process;
@@ -175,4 +176,83 @@ TEST_F(RestoreFromRobot, AsksTheManagerOfTheLibrary)
 TEST_F(RestoreFromRobot, AsksTheSystemOfAnAcslsLibrary)
 {
     restoreFrom({"ACSLS ACSID=0", "", "LTO5", "VOL001", "LTO", "", "slot0", " ACSDRVID=0,0,10,0"});
+}
+
+TEST_F(RestoreFromRobot, WritesInTheDriveThatWorks)
+{
+    const TestLibrary library{{.slots = 4, .ports = 0, .drives = {"LTO5", "LTO5"}}};
+    run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
+    run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
+    for (const int number : {0, 1}) {
+        const std::string drive = "D" + std::to_string(number);
+        library.add("slot" + std::to_string(number), "VOL00" + std::to_string(number) + "L5");
+        run("DEFINE DRIVE ROBOT " + drive);
+        run("DEFINE PATH SERVER1 " + drive +
+            " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(number));
+    }
+    run("DEFINE DEVCLASS TAPES LIBRARY=ROBOT DEVTYPE=LTO MOUNTWAIT=1");
+    run("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH");
+    EXPECT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
+    server.halt();
+    int changes = 0;
+    for (const char* const drive : {"drive0", "drive1"}) {
+        for (int i = 0; i < 20; i++) library.spoil(std::string(drive) + " 0A 3/0C/00");
+        EXPECT_EQ(start(runDumpDb, {"DUMPDB", "DEVCLASS=TAPES"}), 0) << told;
+        changes += says("KVQ8789I");
+        (void)fileRemove(library.folder / "faults");
+    }
+    EXPECT_GT(changes, 0) << "neither drive was to write";
+}
+
+// People have moved the cartridges since.
+TEST_F(RestoreFromRobot, ReadsWhatEachKindOfClassHolds)
+{
+    const TestLibrary tapes{{.slots = 4, .ports = 0}}, disks{{.slots = 4, .ports = 0, .drives = {"UDO1"}}};
+    const std::string drive = server.folder / "drive";
+    const auto putIn = [&drive](const char* cartridge) { EXPECT_EQ(fileReplace(drive + "/korb.label", cartridge), 0); };
+    const struct {
+        std::string name, type, first, second;
+        const TestLibrary* library;
+    } classes[] = {{"FILES", "", "one", "two", nullptr},
+                   {"CARTS", "REMOVABLEFILE", "CART1", "CART2", nullptr},
+                   {"TAPES", "LTO", "VOL001L5", "VOL002L5", &tapes},
+                   {"DISKS", "OPTICAL", "DISK1", "DISK2", &disks}};
+    EXPECT_EQ(folderMake(drive), 0);
+    addNode("ANN");
+    for (const auto& [name, type, first, second, library] : classes) {
+        const std::string robot = "OF" + name, path = " SRCTYPE=SERVER DESTTYPE=";
+        if (!type.empty()) {
+            run("DEFINE LIBRARY " + robot + " LIBTYPE=" + (library ? "SCSI" : "MANUAL"));
+            if (library) run("DEFINE PATH SERVER1 " + robot + path + "LIBRARY DEVICE=" + library->changer());
+            run("DEFINE DRIVE " + robot + " D1");
+            run("DEFINE PATH SERVER1 D1" + path + "DRIVE LIBRARY=" + robot +
+                " DEVICE=" + (library ? library->drive(0) : drive));
+            run("DEFINE DEVCLASS " + name + " MOUNTWAIT=1 LIBRARY=" + robot + " DEVTYPE=" + type);
+        }
+        if (library) {
+            library->add("slot0", first);
+            library->add("slot1", second);
+            run("LABEL LIBVOLUME " + robot + " SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH");
+            EXPECT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
+        }
+        const auto named = [library = library](const std::string& volume) {
+            return library ? "" : "VOLUMENAMES=" + volume;
+        };
+        putIn("CART1");
+        backUp(name + " " + named(first));
+        server.halt();
+        if (library) library->carry(first, "slot0", "slot3");
+        const std::string ofClass = "DEVCLASS=" + name;
+        EXPECT_EQ(start(runDisplay, {"DISPLAY", "DBBACKUPVOLUMES", ofClass, "VOLUMENAMES=" + first}), 0) << told;
+        formatAnew();
+        EXPECT_EQ(start(runRestoreDb, {"RESTORE", "DB", "TODATE=TODAY"}), 0) << told;
+        putIn("CART2");
+        EXPECT_EQ(start(runDumpDb, {"DUMPDB", ofClass, named(second)}), 0) << told;
+        if (library) library->carry(second, "slot1", "slot2");
+        formatAnew();
+        EXPECT_EQ(start(runLoadDb, {"LOADDB", ofClass, "VOLUMENAMES=" + second}), 0) << told;
+        server.start();
+        EXPECT_TRUE(has("ANN")) << name;
+        server.forget();
+    }
 }

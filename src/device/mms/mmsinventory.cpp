@@ -7,6 +7,7 @@
 #include "db/db.h"
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
+#include "device/mms/mmsrobot.h"
 #include "device/mms/mmsshared.h"
 #include "messages/device.h"
 #include "messages/output.h"
@@ -42,12 +43,14 @@ MmsRc MmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row)
 MmsRc MmsFindLibVolume(LibVolume& row)
 {
     if (mmsHasTables()) return inTxn(LockMode::shared, [&](tmTxnDesc* txn) { return MmsFetchLibVolume(txn, row); });
-    const LibraryPointer library = MmsFindLibDesc(row.library);
-    if (library && MmsTypeOf(library->type).namesVolumes) return mmsOk; // its manager is asked when it is mounted
-    const Locked lock(mutex);
-    const auto at = fromConfig.find({row.library, row.name});
-    if (at == fromConfig.end()) return mmsVolumeIsNotThere;
-    row = at->second;
+    {
+        const Locked lock(mutex);
+        const auto at = fromConfig.find({row.library, row.name});
+        if (at != fromConfig.end()) row = at->second;
+    }
+    const std::unique_ptr<MmsRobot> robot = MmsRobotOf(row.library);
+    if (!robot || !robot->find(row)) return mmsVolumeIsNotThere;
+    MmsPutLibVolume(row);
     return mmsOk;
 }
 

@@ -66,6 +66,9 @@ public:
     virtual void noteAtHome(LibVolume&) {}
     // A volume has left the drive, which nobody uses yet.
     virtual void afterUse(MmsDrive&) {}
+    // Without tables: where the volume lies now, from the device configuration's row, which is empty for one that it
+    // does not know. False: it is not in the library.
+    virtual bool find(LibVolume&) { return true; }
     // The volume may still be in a drive that could not be emptied.
     virtual void fetchBack(const LibVolume&) {}
     // Whether the cartridge in the drive has the volume's name outside, where people see it.

@@ -66,9 +66,10 @@ AsSdOutput::~AsSdOutput()
 {
     volume = nullptr;
     const PvrTypeRow* const type = pvrTypeOf(*wanted.devClass);
+    if (!isKept) failed.insert(failed.end(), written.begin(), written.end());
     const auto giveUp = [&](bool areMedia) {
-        if (isKept || !type || areMedia != (type->readLabel != nullptr)) return;
-        for (const std::string& name : written) type->remove(*wanted.devClass, name, true);
+        if (!type || areMedia != (type->readLabel != nullptr)) return;
+        for (const std::string& name : failed) type->remove(*wanted.devClass, name, true);
     };
     giveUp(false); // a file is gone before others can have its name
     {
@@ -148,10 +149,10 @@ SsRc AsSdOutput::openNext()
         outMsgf(SS_VOL_IN_USE_SKIPPED, name);
     }
     if (!wanted.takesScratch) return ssNoSpace;
-    static constexpr int mostTries = 3; // somebody can name a new one while it is brought into its drive
-    SsRc taken = ssVolInUse;
-    std::string name;
-    for (int i = 0; i < mostTries && taken == ssVolInUse; i++) {
+    static constexpr int mostTries = 3; // others can take it while it is mounted; it or its drive can be bad
+    SsRc opened = ssVolInUse;
+    for (int i = 0; i < mostTries && (opened == ssVolInUse || opened == ssWriteFailed); i++) {
+        std::string name;
         std::uint32_t seed = 0;
         if (const SsRc rc = assignId(seed)) return rc;
         PvrBegun begun;
@@ -161,9 +162,13 @@ SsRc AsSdOutput::openNext()
             const Locked lock(mutex);
             beingWritten[this].begun.push_back(std::move(begun));
         }
-        taken = take(name);
+        if ((opened = take(name)) || (opened = openVolume(name, true)) != ssWriteFailed) continue;
+        failed.push_back(std::move(written.back()));
+        written.pop_back();
+        leaveVolume();
+        if (!mountPoint) break; // lost with its last drive
     }
-    return taken ? taken : openVolume(name, true);
+    return opened;
 }
 
 SsRc AsSdOutput::open()
@@ -173,12 +178,17 @@ SsRc AsSdOutput::open()
     return openNext();
 }
 
-SsRc AsSdOutput::endVolume()
+void AsSdOutput::leaveVolume()
 {
-    if (volume->flush()) return ssWriteFailed;
     mountPoint = std::move(volume->mountPoint);
     volume = nullptr;
     use.reset();
+}
+
+SsRc AsSdOutput::endVolume()
+{
+    if (volume->flush()) return ssWriteFailed;
+    leaveVolume();
     return ssOk;
 }
 

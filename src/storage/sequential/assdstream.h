@@ -68,6 +68,7 @@ private:
     SsRc assignId(std::uint32_t& id) const;
     SsRc take(const std::string& name);
     SsRc openVolume(const std::string& name, bool isNew);
+    void leaveVolume(); // its mount point stays, for the next one
     SsRc endVolume();
     SsRc writeBlock();
 
@@ -75,6 +76,7 @@ private:
     const std::vector<std::byte> header;
     std::size_t nextName = 0;
     std::vector<std::string> written; // and what was made for it
+    std::vector<std::string> failed;  // new ones that could not be begun
     PvrMountPoint mountPoint;         // between two volumes
     std::unique_ptr<PvrVolume> volume;
     std::optional<MediaNote> use; // of the open one

@@ -130,6 +130,9 @@ MmsRc ScsiEmptyDrive(MmsDrive& drive)
     const Element* const element = elements.of(definition);
     if (!element) outMountMsgf(MMS_DRIVE_UNINITIALIZED, definition.name, definition.library);
     if (!element) return mmsNoElement;
+    const LibraryPointer library = MmsFindLibDesc(definition.library);
+    const bool isManager = mmsHasTables() && library && library->isShared.value_or(0); // who takes drives back
+    if (element->isFull && !isManager && scsiTestDrive(drive.device()) == EBUSY) return mmsDriveAway;
     if (element->isFull) {
         LibVolume volume;
         const bool isKnown = identify(drive, *element, volume);
@@ -216,15 +219,11 @@ static MmsRc endOldUses(const std::string& library)
     return mmsOk;
 }
 
-// A start mode does not know which drives its clients have, and cannot ask for them.
-static bool isClients(const MmsDrive& drive)
-{
-    const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
-    return !mmsHasTables() && library && library->isShared.value_or(0) && scsiTestDrive(drive.device()) == EBUSY;
-}
-
+// A start mode does not know which drives the clients of a shared library have, and lifts no reservation there.
 MmsRc ScsiPrepareLibrary(const std::string& library)
 {
+    const LibraryPointer defined = MmsFindLibDesc(library);
+    const bool mayBeClients = !mmsHasTables() && defined && defined->isShared.value_or(0);
     ScsiElements elements;
     if (const MmsRc rc = elements.read(library)) return rc;
     for (const DriveView& view : MmsListDrives(library)) {
@@ -235,14 +234,10 @@ MmsRc ScsiPrepareLibrary(const std::string& library)
             outMsgf(MMS_DRIVE_UNINITIALIZED, view.drive->name, library);
             continue;
         }
-        if (isClients(drive)) {
-            drive.giveUp(true);
-            continue;
-        }
-        drive.liftReservation();
+        if (!mayBeClients) drive.liftReservation();
         const MmsRc rc = ScsiEmptyDrive(drive);
         if (rc == mmsCancelled) return rc;
-        if (rc) drive.giveUp();
+        if (rc) drive.giveUp(rc == mmsDriveAway);
     }
     return endOldUses(library);
 }

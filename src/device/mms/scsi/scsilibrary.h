@@ -90,7 +90,7 @@ void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
 
 // The address of the drive; false after a message.
 [[nodiscard]] bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element);
-// Puts away what is in it. When it fails, the drive is not used for a while.
+// Puts away what is in it. When it fails, the drive is not used for a while. mmsDriveAway: another system has it.
 [[nodiscard]] MmsRc ScsiEmptyDrive(MmsDrive& drive);
 [[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // when it has to be; else nothing happens
 class ScsiVisit                                                    // a cartridge in a borrowed drive, for a look at it

@@ -25,6 +25,7 @@ public:
         ScsiPutPlace(row, {place.home, place.drive, false});
     }
     void afterUse(MmsDrive& drive) override { (void)ScsiCleanDrive(drive, false); }
+    bool find(LibVolume& row) override;
     void fetchBack(const LibVolume& row) override;
     bool isNamed(const MmsDrive& drive, const std::string& volume) override;
 
@@ -46,6 +47,11 @@ MmsRc ScsiRobot::load(MmsDrive& drive, const std::string& volume)
 {
     const std::string& library = drive.definition().library;
     const int code = ScsiMoveMedium(library, home, element, &drive);
+    LibVolume row{library, volume};
+    if (code == compSourceEmpty && find(row) && ScsiPlaceOf(row).isInDrive) { // of another system
+        outMountMsgf(MMS_LIBVOL_IN_USE, "MOUNT REQUEST", volume, library);
+        return mmsFailed;
+    }
     if (code == compSourceEmpty) {
         outMountMsgf(MMS_LIBVOL_MISSING, volume, library);
         outMountMsgf(MMS_LIB_AUDIT_NEEDED, library);
@@ -79,6 +85,24 @@ MmsRc ScsiRobot::turn(const MmsDrive& drive)
     if (!ScsiFindDrive(drive, element)) return mmsNoElement;
     const int code = ScsiMoveMedium(drive.definition().library, element, element, &drive, false, true);
     return code ? mmsLibraryIoError : mmsOk;
+}
+
+// By its barcode. A cartridge without one may be it where it lies in the home that the row names, or in a drive.
+bool ScsiRobot::find(LibVolume& row)
+{
+    const std::uint16_t known = ScsiPlaceOf(row).home;
+    ScsiElements elements;
+    if (elements.read(row.library)) return known;
+    bool mayBeThere = false;
+    for (const Element& one : elements.all) {
+        const bool isInDrive = one.kind == ElementKind::drive;
+        if (one.barcode == row.name) {
+            ScsiPutPlace(row, {isInDrive ? known : one.address, one.address, isInDrive});
+            return true;
+        }
+        mayBeThere |= known && one.isFull && one.barcode.empty() && (isInDrive || one.address == known);
+    }
+    return mayBeThere;
 }
 
 void ScsiRobot::fetchBack(const LibVolume& row)
