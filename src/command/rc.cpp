@@ -4,7 +4,9 @@
 #include <charconv>
 
 #include "command/outcome.h"
+#include "kernel/pkthread.h"
 #include "output/outmsg.h"
+#include "output/stream.h"
 #include "output/streamerror.h"
 
 static constexpr std::size_t conditionLimit = 1950;
@@ -104,6 +106,11 @@ bool admConditionIsValid(std::string_view condition)
         return true;
     };
     return condition.find_first_not_of(", ") != condition.npos && !anyWord(condition, isUnknown);
+}
+
+bool admAwaitTurn(const outStreamDesc* out, bool waits)
+{
+    return waits && !pkDelayThread(1000) && !(out && outStreamIsCancelled(*out));
 }
 
 bool admHasFailed(outStreamDesc* out, int returnCode)

@@ -242,22 +242,19 @@ static int refreshThread()
 {
     static constexpr std::uint64_t secondNs = 1'000'000'000;
     const Locked lock(mutex);
-    while (!ends) {
-        if (!isWanted) {
-            wanted.wait(mutex);
-            continue;
-        }
+    for (;;) {
+        while (!isWanted && !ends) wanted.wait(mutex);
+        if (!isWanted) return 0;
         isWanted = false;
         bool isWritten;
         {
             const Unlocked unlocked(mutex);
             isWritten = writeAll();
         }
-        if (!isWritten) isWanted = true; // the disk may have room later
+        if (!isWritten && !ends) isWanted = true; // the disk may have room later
         const std::uint64_t next = clockMonotonicNs() + (isWritten ? 1 : 60) * secondNs;
         while (!ends && wanted.waitUntil(mutex, next)) continue; // many changes can come together
     }
-    return 0;
 }
 
 void icStartHistoryFiles()
@@ -273,13 +270,10 @@ void icStartHistoryFiles()
 void icEndHistoryFiles()
 {
     if (thread < 0) return;
-    bool isLeft;
     {
         const Locked lock(mutex);
-        isLeft = isWanted;
         ends = true;
         wanted.broadcast();
     }
     pkJoinThread(std::exchange(thread, -1));
-    if (isLeft) (void)writeAll();
 }

@@ -18,6 +18,7 @@
 #include "platform/filesystem.h"
 #include "platform/mutex.h"
 #include "platform/point.h"
+#include "process/process.h"
 
 static constexpr const char* typeName = "FILE";
 
@@ -252,6 +253,7 @@ static void warn(Message<Text, Text> message, const std::string& directory, cons
 {
     static constexpr std::int64_t quietSeconds = 600;
     const std::int64_t now = clockSeconds();
+    if (outStreamDesc* const listener = procListener()) outTextf(listener, message, directory, devClass);
     {
         const Locked lock(turnMutex);
         std::int64_t& last = warnings[directory];

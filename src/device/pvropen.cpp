@@ -14,6 +14,7 @@
 #include "messages/storage.h"
 #include "output/outmsg.h"
 #include "platform/mutex.h"
+#include "process/process.h"
 
 // ---- In drives -----------------------------------------------------------------------------------------------------
 
@@ -51,9 +52,9 @@ static PvrRc tellDenied(const std::string& volume, MmsRc rc)
         : rc == mmsTold      ? Denial{pvrNoVolume, SS_MOUNT_DENIED_VOL_UNAV, SS_SCRATCH_DENIED_VOL_UNAV}
                              : Denial{pvrFailed, SS_MOUNT_DENIED_FAILED, SS_SCRATCH_DENIED_FAILED};
     if (volume.empty())
-        outMsgf(denial.ofScratch);
+        outTextLogf(procListener(), denial.ofScratch);
     else
-        outMsgf(denial.message, volume);
+        outTextLogf(procListener(), denial.message, volume);
     return denial.rc;
 }
 

@@ -64,6 +64,7 @@ struct DrmPrPool {
     std::uint32_t classId = 0, maxScratch = 0; // 0: the class DISK
     bool isForRecovery = false;                // a copy pool from which others are restored
     bool isRemote = false;                     // its volumes lie on another server, which is not lost
+    bool hasFiles = false;                     // its volumes are files
     std::vector<DrmPrVolume> onsite{}, offsite{}, remote{};
 };
 

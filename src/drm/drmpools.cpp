@@ -1,5 +1,8 @@
 // The storage pools and their volumes, and the stanzas that bring them back: administrative commands, and a script that
 // makes the files of disk volumes.
+#include <sstream>
+
+#include "command/admsettings.h"
 #include "command/command.h"
 #include "device/mms/mms.h"
 #include "device/pvrclass.h"
@@ -23,6 +26,7 @@ static bool addPools(tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pool
         DrmPrPool pool{row.name, ssClassName(txn, row.classId), row.id, row.classId, row.maxScratch};
         const DevClassPointer devClass = pvrFindDevClass(row.classId);
         pool.isRemote = devClass && devClass->type == DeviceType::server;
+        pool.hasFiles = devClass && devClass->type == DeviceType::file;
         pools.push_back(std::move(pool));
     }
     return !rc;
@@ -147,10 +151,22 @@ static std::string robotOf(const std::string& className) // empty: it has none t
     return library && library->type == LibraryType::scsi ? library->name : "";
 }
 
+// Other libraries and drives can stand at the ends of the paths now.
+static std::string identifyDevices(const DrmPlan& plan)
+{
+    const std::string verb = "DEFINE", start = verb + " PATH " + admGetServerName() + " ";
+    std::string lines;
+    std::istringstream config(plan.parms.deviceConfig());
+    for (std::string line; std::getline(config, line);)
+        if (line.starts_with(start) && line.find(" DEVICE=\"/") != line.npos)
+            lines += " upd" + line.substr(verb.size()) + " AUTODETECT=YES\n";
+    return lines;
+}
+
 // Tapes from offsite had left their library.
 DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
-    body = outGetMsgText(DRM_CPY_STGPOOL_002) + outGetMsgText(DRM_CPY_STGPOOL_003);
+    body = outGetMsgText(DRM_CPY_STGPOOL_002) + outGetMsgText(DRM_CPY_STGPOOL_003) + identifyDevices(plan);
     std::set<std::string> robots;
     for (const std::string& name : plan.classes) robots.insert(robotOf(name));
     for (const std::string& robot : robots)
@@ -170,12 +186,14 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
+// Files can have survived on another disk: the server reads those that it finds. For each lost tape it would wait.
 DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_004);
     for (const DrmPrPool& pool : plan.copyPools)
         for (const DrmPrVolume& volume : pool.onsite)
-            body += update(pool, volume, "UNAVAIL") + " /* del vol " + admQuote(inComment(volume.name)) + " */\n";
+            body += update(pool, volume, pool.hasFiles ? "READO" : "UNAVAIL") + " /* del vol " +
+                    admQuote(inComment(volume.name)) + " */\n";
     return drmPrOk;
 }
 
@@ -267,11 +285,9 @@ DrmPrRc drmPrReplacements(DrmPlan& plan, tmTxnDesc*, std::string& body)
             if (pool.classId == 0 && !isThere(plan, volume, DRM_PRVOLS_REPL_000)) continue;
             if (!isReplaceable(plan, volume) && !std::exchange(isTold, true))
                 plan.parms.tell(DRM_REPVOLNAME_INVALID, pool.name, pool.className, DRM_PRVOLS_REPL_000);
-            const DevClassPointer devClass = pvrFindDevClass(pool.classId);
-            const bool isFile = devClass && devClass->type == DeviceType::file;
             body += titleOf(DRM_PRVOLS_REPL_008, pool, volume) + " def vol " + pool.name + " " +
                     admQuote(newName(plan, volume)) + " acc=READW" +
-                    (isFile ? " f=" + megabytesOf(volume) + " wait=yes" : "") + "\n";
+                    (pool.hasFiles ? " f=" + megabytesOf(volume) + " wait=yes" : "") + "\n";
         }
     }
     return drmPrOk;

@@ -124,11 +124,16 @@ static std::string makeHead(const DrmPlan& plan)
            serverCommand() + " \"$@\"; }\n";
 }
 
+static std::string endIf(const std::string& condition, std::string_view message)
+{
+    return "if " + condition + "; then\n    " + echo(message) + "\n    exit 1\nfi\n\n";
+}
+
 // Somebody who works with the server's files now must be finished first.
 static std::string checkIdle()
 {
-    return "if [ -e \"$home\"korb.lock ] && ! flock -n \"$home\"korb.lock true; then\n    " +
-           echo(outGetMsgText(DRM_SCR_DISASTER_MODE_016)) + "\n    exit 1\nfi\n\n";
+    return endIf("[ -e \"$home\"korb.lock ] && ! flock -n \"$home\"korb.lock true",
+                 outGetMsgText(DRM_SCR_DISASTER_MODE_016));
 }
 
 // Other stanzas as steps; what they say also stays beside them. The restored database need not know all volumes of the
@@ -238,9 +243,12 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_SCR_NORMAL_MODE_001) + outGetMsgText(DRM_SCR_NORMAL_MODE_002) +
            outGetMsgText(DRM_SCR_NORMAL_MODE_003) + makeHead(plan) + steps + checkIdle() +
+           endIf("[ -e \"$home\"recovery.begun ]", // until the database is restored
+                 outGetMsgText(DRM_SCR_NORMAL_MODE_009, psGetInstancePath() + "recovery.begun")) +
            outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + " || rc=1\n\n" +
            // Those of an earlier try are there already; what is really missing, the pools' restore tells.
            "before=$rc\n" + run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + "rc=$before\n" +
-           run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + wakeSchedules() + end("");
+           run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + wakeSchedules() +
+           end(echo(outGetMsgText(DRM_SCR_NORMAL_MODE_008, serverCommand())) + "\n");
     return drmPrOk;
 }

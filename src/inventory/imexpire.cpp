@@ -10,6 +10,7 @@
 #include "command/actsummary.h"
 #include "command/admdate.h"
 #include "command/admnode.h"
+#include "command/outcome.h"
 #include "db/buf.h"
 #include "db/db.h"
 #include "inventory/im_private.h"
@@ -695,7 +696,8 @@ static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
 
 ProcRc imBeginExpiration(const ImExpiration& wanted, ProcessNumber& process, outStreamDesc* out, bool waits)
 {
-    if (!imClaimExpiration()) {
+    while (!imClaimExpiration()) {
+        if (admAwaitTurn(out, waits)) continue;
         outTextLogf(out, IM_EXPIRE_RUNNING);
         return procFailed;
     }

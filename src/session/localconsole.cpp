@@ -31,7 +31,9 @@ static void runInBackground(const std::string& text)
     const unsigned number = ++lastNumber;
     const auto run = [text, number] {
         psConsolePuts("[" + std::to_string(number) + "] Started.");
-        smRunConsoleCommand(text, nullptr);
+        const auto session = std::make_shared<AdmSessionState>();
+        session->mayWait = true;
+        smRunConsoleCommand(text, session);
         psConsolePuts("[" + std::to_string(number) + "] Ended.");
         return 0;
     };

@@ -88,6 +88,21 @@ TEST_F(ProcessAnswers, TellTheNumberWhenNobodyCanWait)
     }
 }
 
+// Else a script leaves out a line whenever the server does the same by itself at that moment.
+TEST_F(ProcessAnswers, ComeAfterTheWorkOfAnotherProcessToWhoWaits)
+{
+    for (const std::string command :
+         {"BACKUP DB DEVCLASS=FILES TYPE=FULL", "EXPIRE INVENTORY", "MIGRATE STGPOOL BACKUPPOOL LOWMIG=0"}) {
+        pointHold("proc.begins");
+        run(command);
+        EXPECT_TRUE(joe->give(command + " WAIT=YES"));
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        pointsForget();
+        const AdminReply reply = joe->answer();
+        EXPECT_TRUE(reply.rc == RC_OK || reply.rc == RC_NOTFOUND) << command << "\n" << reply.text; // nothing is left
+    }
+}
+
 TEST_F(ProcessAnswers, MoveNodesSideBySideWhenTheyShareNoVolume)
 {
     run("REGISTER NODE BOB secret USERID=NONE");

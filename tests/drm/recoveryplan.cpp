@@ -105,8 +105,9 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     storeFiles(home);
     for (const char* const pool : {"BACKUPPOOL", "TAPES"})
         run(std::string("BACKUP STGPOOL ") + pool + " COPIES WAIT=YES");
-    run("UPDATE VOLUME * ACCESS=OFFSITE LOCATION='the vault' WHERESTGPOOL=COPIES");
+    run("UPDATE VOLUME " + volumesOf("COPIES")[0] + " ACCESS=OFFSITE LOCATION='the vault'"); // the others survive, too
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
+    const std::string backup = run("SELECT VOLUME_NAME FROM VOLHISTORY WHERE TYPE='BACKUPFULL'").rows.at(0).at(0);
     addNode("BOB");
     run("BACKUP DB DEVCLASS=FILES WAIT=YES");
     run("DEFINE VOLUME BACKUPPOOL late FORMATSIZE=9 WAIT=YES"); // the restored database does not know it
@@ -122,6 +123,12 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     for (const std::string& volume : tapes) EXPECT_EQ(fileRemove(volume), 0);
     ASSERT_EQ(shell("rm -r '" + inHome("") + "' ../registry"), 0) << told;
     takeApart();
+    ASSERT_EQ(fileRename(backup, backup + ".away"), 0);
+    for (const char* const mode : {"DISASTER.RECOVERY", "NORMAL"}) {
+        EXPECT_EQ(script(std::string("RECOVERY.SCRIPT.") + mode + ".MODE"), 1);
+        EXPECT_TRUE(says("The database is not restored")) << told;
+    }
+    ASSERT_EQ(fileRename(backup + ".away", backup), 0);
     ASSERT_EQ(script("RECOVERY.SCRIPT.DISASTER.RECOVERY.MODE"), 0) << told;
     EXPECT_FALSE(says("cancelled")) << told; // a backup of the database that nobody has asked for
     ASSERT_EQ(shell("echo half >'" + inHome("a disk@.new") + "'"), 0);

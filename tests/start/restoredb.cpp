@@ -7,6 +7,7 @@
 #include "db/db.h"
 #include "db/ic.h"
 #include "db/icvolhist.h"
+#include "kernel/options.h"
 #include "messages/log.h"
 #include "messages/storage.h"
 #include "platform/clock.h"
@@ -349,6 +350,9 @@ TEST_F(RestoreDb, ABackupThatWaitsForPeopleDoesNotFillTheLog)
 TEST_F(RestoreDb, LargeTransactionsWaitForABackupWhenOnlyThatMakesRoom)
 {
     run("SET LOGMODE ROLLFORWARD");
+    options.disableSchedules = true;
     run("DEFINE DBBACKUPTRIGGER DEVCLASS=FILES LOGFULLPCT=50");
+    dbCheckpointAndWait();
+    EXPECT_FALSE(icIsBackupExpected()) << "before the log is full";
     for (std::uint32_t time = 1; time <= 20; time++) storeMuch(time, 600);
 }

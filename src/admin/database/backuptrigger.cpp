@@ -12,6 +12,7 @@
 #include "db/db.h"
 #include "db/table.h"
 #include "kernel/admavail.h"
+#include "kernel/options.h"
 #include "log/log.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -50,7 +51,7 @@ void admHaltSoon() { haltsSoon = true; }
 static bool isDue(const BackupTrigger& trigger)
 {
     const bool isFull = logUsedPct() >= trigger.logFullPct;
-    if (icIsFullRequired()) return isFull || !haltsSoon;
+    if (icIsFullRequired()) return isFull || !(haltsSoon || options.disableSchedules);
     if (!isFull || !isWorthwhile()) return false;
     const Date last = icGetLastBackupDate();
     const std::int64_t seconds = last.isNone() ? -1 : SecondsFromTo(last, LocalDate());

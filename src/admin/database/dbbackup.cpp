@@ -6,6 +6,7 @@
 #include "admin/storage/storagecommands.h"
 #include "command/actsummary.h"
 #include "command/admchange.h"
+#include "command/outcome.h"
 #include "db/icbackup.h"
 #include "db/icvolhist.h"
 #include "device/pvrclass.h"
@@ -101,13 +102,10 @@ public:
     }
 
 private:
-    static pkMutex mutex;
-    static const AsSdOutput* current GUARDED_BY(mutex);
-    static ProcessNumber process GUARDED_BY(mutex);
+    static inline pkMutex mutex{"database backup's output"};
+    static inline const AsSdOutput* current GUARDED_BY(mutex) = nullptr;
+    static inline ProcessNumber process GUARDED_BY(mutex) = 0;
 };
-pkMutex Writing::mutex("database backup's output");
-const AsSdOutput* Writing::current = nullptr;
-ProcessNumber Writing::process = 0;
 } // namespace
 
 // What is logged during a backup is kept until its end. The next volume can take a drive or a person, and nobody could
@@ -219,16 +217,18 @@ AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClas
 
 // All of the database is backed up when its changes alone would not do: a schedule that is refused each night leaves
 // nothing to restore.
-static AdmRc begin(const admCmdDesc& cmd, IcBackupType type, std::shared_ptr<BackupStatus>& status)
+static AdmRc begin(const admCmdDesc& cmd, IcBackupType type, bool waits, std::shared_ptr<BackupStatus>& status)
 {
     status = std::make_shared<BackupStatus>(type);
     status->backup = std::make_unique<IcBackup>(status->type, status->progress);
-    const IcRc rc = status->backup->begin();
+    IcRc rc;
+    do rc = status->backup->begin();
+    while (rc == icBusy && admAwaitTurn(cmd.out, waits));
     if (rc == icOk) return RC_OK;
     status->backup = nullptr;
     switch (rc) {
     case icFullRequired:
-        return begin(cmd, IcBackupType::full, status);
+        return begin(cmd, IcBackupType::full, waits, status);
     case icBusy:
         return admRefuse(cmd, RC_INUSE, ADM_DBOP_IN_PROGRESS);
     case icRecordsMoved:
@@ -273,7 +273,7 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
     if (type == IcBackupType::snapshot) volumes.ending = ".DBS";
 
     std::shared_ptr<BackupStatus> status;
-    if (const AdmRc rc = begin(cmd, type, status)) return rc;
+    if (const AdmRc rc = begin(cmd, type, waits, status)) return rc;
     const auto run = [volumes](procStatus& own) { return work(static_cast<BackupStatus&>(own), volumes); };
     ProcessNumber process = 0;
     const ProcRc begun = procBeginProcess(processName, status, run, &process, waits ? cmd.out : nullptr);

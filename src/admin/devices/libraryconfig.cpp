@@ -2,6 +2,7 @@
 #include "admin/devices/librarycommands.h"
 #include "device/mms/mmsinventory.h"
 #include "kernel/bytes.h"
+#include "kernel/options.h"
 #include "kernel/strings.h"
 
 static constexpr std::string_view inventoryKeyword = "LIBRARYINVENTORY", scratchWord = "SCRATCH";
@@ -114,6 +115,7 @@ AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd)
     if (const AdmRc rc = MmsParseLibAttrs(cmd, library.name, changes)) return rc;
     const MmsRc rc = MmsDescribeLibrary(library, changes, keyword);
     if (rc) return pvrCmdReportRc(cmd, rc, {.library = library.name, .keyword = keyword});
+    if (platformOptions.sanDiscovery != sanOn) library.serial.reset(); // it can be another one after a disaster
     MmsPutLibrary(library);
     return RC_OK;
 }

@@ -6,6 +6,7 @@
 #include "device/mms/mms.h"
 #include "device/pvr.h"
 #include "device/scsi/scsidevice.h"
+#include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -326,6 +327,8 @@ static AdmRc updatePath(admCmdDesc& cmd)
     PathOperands given;
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
     if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
+    if (given.detects == true && given.isOfServer() && given.device.empty())
+        (void)naGetPathDeviceName(given.to(), given.device, given.from()); // the one that it has
     if (const AdmRc rc = askDevices(cmd, given)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         NaPath path;
@@ -357,6 +360,21 @@ static AdmRc deletePath(admCmdDesc& cmd)
     });
 }
 
+// After a disaster another drive can be there, and on another machine the same ones have their names in another order.
+static void identifyInMemory(const PathOperands& given)
+{
+    DriveView view;
+    const LibraryPointer library = given.isToDrive() ? MmsFindLibDesc(given.library) : nullptr;
+    const auto identify = library ? MmsTypeOf(library->type).identifyDrive : nullptr;
+    if (!identify || given.source != admGetServerName() || platformOptions.sanDiscovery == sanOn ||
+        !MmsFindDriveDesc(given.library, given.destination, view))
+        return;
+    const MmsDevice device = MmsAskDrive(given.library, given.device);
+    Drive drive = *view.drive;
+    MmsForgetIdentity(drive, device);
+    if (device.answers && !identify(drive, device)) MmsPutDrive(drive);
+}
+
 // Into memory only. The libraries are defined before.
 AdmRc admDefinePathFromConfig(admCmdDesc& cmd)
 {
@@ -367,6 +385,7 @@ AdmRc admDefinePathFromConfig(admCmdDesc& cmd)
     apply(given, path);
     naTakePath(given.to(), given.from(), path);
     naServeLibraries(); // also without a database
+    identifyInMemory(given);
     return RC_OK;
 }
 

@@ -1,6 +1,7 @@
 // MIGRATE, RECLAIM and BACKUP STGPOOL, COPY ACTIVEDATA and MOVE DATA: data that moves because somebody says so.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
+#include "command/outcome.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
@@ -62,6 +63,18 @@ AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work)
     }
 }
 
+// With WAIT=YES it begins when nobody else works through the pool any more.
+template <typename Request>
+static BfRc beginInTurn(const admCmdDesc& cmd, const StoragePool& pool, BfRc (*begin)(const Request&),
+                        const Request& request)
+{
+    for (;;) {
+        const PoolActivity now = BfGetPoolActivity(pool.id);
+        const BfRc rc = now.isMigrating ? bfMigrating : now.isReclaiming ? bfReclaiming : begin(request);
+        if ((rc != bfMigrating && rc != bfReclaiming) || !admAwaitTurn(cmd.out, request.waits)) return rc;
+    }
+}
+
 static AdmRc migratePool(admCmdDesc& cmd)
 {
     StoragePool pool;
@@ -79,7 +92,7 @@ static AdmRc migratePool(admCmdDesc& cmd)
     request.pool = pool.name;
     request.command = cmd.name;
     request.out = cmd.out;
-    return bfReplyToRun(cmd, bfBeginStgPoolMigration(request), request);
+    return bfReplyToRun(cmd, beginInTurn(cmd, pool, bfBeginStgPoolMigration, request), request);
 }
 
 // ---- RECLAIM STGPOOL -----------------------------------------------------------------------------------------------
@@ -125,7 +138,7 @@ static AdmRc reclaimPool(admCmdDesc& cmd)
     request.pool = pool.name;
     request.command = cmd.name;
     request.out = cmd.out;
-    return tellReclamation(cmd, bfBeginStgPoolReclamation(request), request);
+    return tellReclamation(cmd, beginInTurn(cmd, pool, bfBeginStgPoolReclamation, request), request);
 }
 
 // ---- BACKUP STGPOOL and COPY ACTIVEDATA ----------------------------------------------------------------------------

@@ -404,6 +404,8 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
 // the serial number that is known, unless it may have been replaced.
 [[nodiscard]] MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& library, const std::string& drive,
                                 const std::vector<MmsDevice>& devices, bool mayBeReplaced = false);
+// For a device behind which another drive may be now: MmsIdentify then takes what that one tells.
+void MmsForgetIdentity(Drive& drive, const MmsDevice& device);
 // The same rules for a row that goes into no table.
 [[nodiscard]] MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsDescribeDrive(LibraryType type, Drive& drive, const DriveChanges& changes, const char*& keyword);

@@ -426,6 +426,13 @@ static MmsRc identifyLibrary(tmTxnDesc* txn, Library& library, const MmsDevice& 
     return identify ? replace(txn, libraries, library) : mmsOk;
 }
 
+void MmsForgetIdentity(Drive& drive, const MmsDevice& device)
+{
+    const auto tellsSerial = [](const MmsDriveElement& one) { return !one.serial.empty(); };
+    drive.serial.reset();
+    if (std::any_of(device.drives.begin(), device.drives.end(), tellsSerial)) drive.element.reset(); // it is found anew
+}
+
 MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& libraryName, const std::string& name,
                   const std::vector<MmsDevice>& devices, bool mayBeReplaced)
 {
@@ -440,7 +447,7 @@ MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& libraryName, const std::str
     if (name.empty() && forgets) library.serial.reset();
     if (name.empty()) return identifyLibrary(txn, library, device);
     if (const MmsRc rc = MmsFetchDrive(txn, drive)) return rc;
-    if (forgets) drive.serial.reset();
+    if (forgets) MmsForgetIdentity(drive, device);
     if (const MmsRc rc = identify(txn, library.type, drive, device)) return rc;
     return replace(txn, drives, drive);
 }

@@ -31,7 +31,7 @@ MmsRc MmsIdentifyTape(Drive& drive, const MmsDevice& device)
     if (identity.serial.empty()) return mmsDriveAway;
     const std::string known = drive.serial.value_or("");
     if (!known.empty() && known != identity.serial) return mmsOtherDrive;
-    if (known.empty()) outMsgf(MMS_DRIVE_SERIAL_NUM_IS_UPDATED, drive.name, known, identity.serial);
+    if (known.empty()) outMsgf(MMS_DRIVE_SERIAL_NUM_IS_UPDATED, drive.name, identity.serial);
     drive.serial = identity.serial;
     if (drive.wwn.value_or("").empty()) drive.wwn = identity.wwn;
     const TapeModel can = tapeModelOf(identity.model);

@@ -63,7 +63,7 @@ static MmsRc identifyLibrary(Library& library, const MmsDevice& device)
     const std::string known = library.serial.value_or("");
     if (identity.serial.empty() || known == identity.serial) return mmsOk;
     if (!known.empty()) return mmsOtherLibrary;
-    outMsgf(MMS_LIB_SERIAL_NUM_IS_UPDATED, library.name, known, identity.serial);
+    outMsgf(MMS_LIB_SERIAL_NUM_IS_UPDATED, library.name, identity.serial);
     library.serial = identity.serial;
     return mmsOk;
 }
