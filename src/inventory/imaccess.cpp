@@ -129,6 +129,29 @@ ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& own
     return imRemoveAuthRule(txn, rule);
 }
 
+ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& newName)
+{
+    int rc;
+    std::vector<AccessRule> found;
+    for (const AccessRule& rule : accessRules.scan(txn, rc))
+        if (rule.accessNode == name) found.push_back(rule);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
+    if (!found.empty() && ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    for (AccessRule& rule : found) {
+        if (ImLockNode(txn, rule.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+        if (const ImRc failed = imLockFs(txn, rule.node, rulesAsFs, LockMode::exclusive)) return failed;
+        rc = accessRules.fetch(txn, rule);
+        if (rc == tbNotFound || (!rc && rule.accessNode != name)) continue; // gone while this waited
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
+        rule.accessNode = newName;
+        const ImRc failed = newName.empty() ? imRemoveAuthRule(txn, rule)
+                                            : imTableRc(HERE, accessRules.update(txn, rule, &AccessRule::accessNode),
+                                                        DIAG_TB_UPDATE, accessRules);
+        if (failed) return failed;
+    }
+    return imOk;
+}
+
 // ---- May it be read? -----------------------------------------------------------------------------------------------
 
 static bool allows(const AccessRule& rule, const ImAccess& access)

@@ -15,6 +15,9 @@
 [[nodiscard]] ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& owner,
                                     std::uint32_t number); // imNotAuthorized: there is none
 
+// Rules that let exactly this node read something follow it to its new name; without one, they are deleted.
+[[nodiscard]] ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& newName = {});
+
 struct ImRuleQuery {
     std::uint32_t node = 0;
     std::optional<std::string> owner{}; // none: all

@@ -156,6 +156,7 @@ int AdminSignOn::accept()
             return nodeBadPassword;
         }
         admCloseAdmin(name);
+        node.signOn.mayOnlyRead &= authority == authAccess;
     }
     const Locked locked(sess.mutex);
     sess.userId = results.user == authOk ? name : "";

@@ -346,6 +346,10 @@ static int dropObject(NodeSession& node)
 // finds here it can still read.
 static int admitChange(const NodeSession& node, const Verb& verb)
 {
+    if (node.signOn.mayOnlyRead) {
+        outMsgf(SESS_NOT_AUTHORIZED, static_cast<int>(node.sess.sessNum), node.sess.userId, node.sess.platform);
+        return nodeNotAuthorized;
+    }
     if (node.signOn.keyState != KeyState::differs || verb.code() == VB_ServerUpdKey) return nodeOk; // that one ends it
     nodeTell(node, SESS_REFU_OTHER_KEY);
     return nodeNotAuthorized;

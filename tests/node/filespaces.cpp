@@ -122,6 +122,15 @@ TEST_F(NodeFilespaces, AccessRulesBelongToWhoMadeThem)
     EXPECT_EQ(jane.change(fsUpdate(1, 1, "/new")), nodeNotAuthorized);
 }
 
+TEST_F(NodeFilespaces, AccessRulesFollowTheNodesThatTheyLetIn)
+{
+    EXPECT_EQ(ann.change({ruleFor("BOB", 1), ruleFor("LOU", 1)}), nodeOk);
+    command("rename node bob bill");
+    command("remove node lou");
+    EXPECT_EQ(ann.ask(VB_AuthQry), nodeOk);
+    EXPECT_EQ(ann.texts(vb::AuthQryRespEnhanced::node), "BILL ");
+}
+
 static VerbBuilder fsDeletion(std::uint32_t fs, std::uint8_t what)
 {
     return VerbBuilder(VB_FSDel).set(vb::FSDel::fsId, fs).set(vb::FSDel::repository, what);

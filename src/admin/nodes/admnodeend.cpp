@@ -14,6 +14,7 @@
 #include "command/admlock.h"
 #include "command/admnames.h"
 #include "drm/drm.h"
+#include "inventory/imaccess.h"
 #include "messages/admin.h"
 #include "messages/output.h"
 #include "nas/nacatalogue.h"
@@ -152,6 +153,8 @@ static AdmAnswer followName(tmTxnDesc* txn, const std::string& name, const std::
     if (rc) return admAnswerOfTable(rc);
     if (const NaRc failed = naFollowNode(txn, name, newName))
         return failed == naLockConflict ? admLockConflict : admInternal;
+    if (const ImRc failed = imFollowReader(txn, name, newName))
+        return failed == imLockConflict ? admLockConflict : admInternal;
     if (const AdmAnswer answer = admFollowSignOns(txn, AdmParty::node, name, newName)) return answer;
     return followInRules(txn, name, newName);
 }

@@ -377,7 +377,9 @@ bool ClientSignOn::accept()
 // Who has proved only that he is the node gets none of the administrator's rights.
 void ClientSignOn::keepProvenUser()
 {
-    if (hasUser && userAnswer.result == signOnAccepted && outcome.user == authOk) return;
+    const bool isProven = hasUser && userAnswer.result == signOnAccepted && outcome.user == authOk;
+    signOn.mayOnlyRead = isProven && userAnswer.authority == authAccess && outcome.node != authOk;
+    if (isProven) return;
     const Locked locked(sess.mutex);
     sess.userId.clear();
 }
@@ -440,6 +442,7 @@ static bool useAdministrator(SESSDESC& sess, SignOn& signOn, const std::string& 
         return false;
     }
     admCloseAdmin(name);
+    signOn.mayOnlyRead = authority == authAccess;
     signOn.password.swap(user.password);
     smForget(user.password);
     const Locked locked(sess.mutex);
