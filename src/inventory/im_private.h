@@ -219,6 +219,8 @@ const CopyGroup* imBackupGroup(const struct ImRequester& requester, std::uint32_
 using ImVersionLimit = std::optional<std::size_t>;
 ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
 // For what clients change: none while an import fills the filespace, as the newer versions that it brings can go again.
+// A session binds files by the policy that its client was told; the limit is that of the policy that is active now, if
+// it still has the class.
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
 // Gives the inactive versions of a name their class, if it is not 0, and marks the oldest ones above the limit.
 [[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,

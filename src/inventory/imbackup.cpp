@@ -120,7 +120,10 @@ ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive)
 
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive)
 {
-    return imIsBeingFilled(name.node, name.fs) ? ImVersionLimit{} : imVersionLimit(group, hasActive);
+    if (imIsBeingFilled(name.node, name.fs)) return {};
+    const PolicyPointer today = pmOpenDomain(name.node);
+    const CopyGroup* const now = today ? today->group(name.managementClass, CopyType::backup) : nullptr;
+    return imVersionLimit(now ? *now : group, hasActive);
 }
 
 ImObject imPartnerOf(ImObject type)

@@ -130,7 +130,8 @@ ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackup
     if (!group) return imNoRetention;
     if (hasActive)
         if (const ImRc rc = RebindVersion(txn, row, change.managementClass)) return rc;
-    return ProcessInactiveVersions(txn, row, imVersionLimit(*group, hasActive), change.managementClass);
+    row.managementClass = change.managementClass;
+    return ProcessInactiveVersions(txn, row, imLimitNow(*group, row, hasActive), change.managementClass);
 }
 
 // ---- Another name --------------------------------------------------------------------------------------------------

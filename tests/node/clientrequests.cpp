@@ -511,6 +511,51 @@ TEST_F(NodeRequests, AtTheSignOnOnlyHisPasswordGivesAnAdministratorHisRights)
     EXPECT_EQ(ann.texts(vb::QryNodesResp::node), "ANN ");
 }
 
+TEST_F(NodeRequests, WhoMayOnlySeeAndRestoreChangesNothing)
+{
+    server.add(AdminRegistration{.name = "EVE", .password = "eves"});
+    command("grant authority eve classes=node node=ann authority=access");
+    FunctionMap functions = newClient;
+    functions.set(canUserId);
+    const struct {
+        const char *name, *password;
+        int reason;
+    } cases[] = {{"EVE", "eves", nodeNotAuthorized}, {"JOE", "joes", nodeOk}}; // he owns the node
+    for (const auto& one : cases) {
+        NodeClient client(server.connect());
+        EXPECT_EQ(client.signOn({.name = "ANN", .functions = functions, .userId = one.name}), signOnAccepted);
+        EXPECT_NE(client.proveBoth("", one.password), 202);
+        EXPECT_EQ(client.change(newFs("/home")), one.reason) << one.name;
+        EXPECT_EQ(client.ask(VerbBuilder(VB_QryNodes).set(vb::QryNodes::node, "*")), nodeOk) << one.name;
+    }
+}
+
+// What its client was told of classes holds for the whole session.
+TEST_F(NodeRequests, ASessionKeepsAsManyVersionsAsThePolicyOfTodaySays)
+{
+    const auto activate = [](const std::string& change) {
+        command(change);
+        command("activate policyset standard standard");
+    };
+    command("define mgmtclass standard standard extra");
+    command("define copygroup standard standard extra destination=backuppool");
+    activate("update copygroup standard standard standard verexists=1");
+    NodeClient ann = enter({.name = "ANN"});
+    EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
+    const auto store = [&ann] {
+        return ann.change({newBackup("/a", 0), newBackup("/b", 0).set(vb::BackInsNormEnhanced::mgmtClass, "EXTRA")});
+    };
+    EXPECT_EQ(store(), nodeOk);
+    command("delete mgmtclass standard standard extra");
+    activate("update copygroup standard standard standard verexists=nolimit");
+    EXPECT_EQ(store(), nodeOk);
+    std::string versions;
+    EXPECT_EQ(smExecuteCommand({serverConsole, "select ll_name, state from backups", 200,
+                                [&](std::string_view line) { versions.append(line) += '\n'; }}),
+              RC_OK);
+    EXPECT_NE(versions.find("INACTIVE"), versions.npos) << versions;
+}
+
 TEST_F(NodeRequests, ATokenStandsForThePasswordForAWhile)
 {
     server.add(AdminRegistration{.name = "EVE", .password = "eves", .ownedNode = "ANN"});
@@ -564,6 +609,7 @@ TEST_F(NodeRequests, EventsOfClientsStandInTheActivityLog)
     ann.send(eventOf(14993, {"APP", "KYT3001 Low on space"}, "KVW4993W APP: KYT3001 Low on space, and more"));
     ann.send(eventOf(13999, {}, "never"));
     ann.send(eventOf(14000, {"x"}, "never").set(vb::EventLog::insertCount, 2));
+    ann.send(eventOf(14007, {std::string(9000, 'p')}, "never, since it is too long" + std::string(9000, 'p')));
     ASSERT_TRUE(ann.isServed());
     EXPECT_EQ(smSessions().back()->reports.backup.affected, 12);
 
