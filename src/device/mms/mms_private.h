@@ -20,6 +20,7 @@ struct MmsLibrarySlot {
     int uses = 0;
     bool isBeingDeleted = false; // by a transaction that has not ended
 };
+extern thread_local bool mmsServesAll; // this thread works for all libraries, so it does not wait for a person at one
 extern pkMutex mmsMutex;
 extern pkCondition mmsChanged; // a drive may have become usable
 extern std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots GUARDED_BY(mmsMutex);

@@ -44,6 +44,7 @@ static std::list<std::function<void()>> later GUARDED_BY(mutex);
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex idleThread = -1, laterThread = -1;
 static std::vector<ThreadIndex> starting; // libraries
+thread_local bool mmsServesAll = false;
 
 // ---- Dismounting ---------------------------------------------------------------------------------------------------
 
@@ -142,6 +143,7 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
 
 static int watchIdle()
 {
+    mmsServesAll = true;
     const Locked lock(mutex);
     while (!halts) {
         const std::uint64_t next = dismountUnused();
@@ -174,6 +176,7 @@ static int serveLater()
 {
     static constexpr std::uint64_t dayNs = 24 * 60 * minuteNs;
     std::uint64_t agesAtNs = clockMonotonicNs() + dayNs;
+    mmsServesAll = true;
     const Locked lock(mutex);
     while (!halts) {
         if (clockMonotonicNs() > agesAtNs) {

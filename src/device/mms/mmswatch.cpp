@@ -154,6 +154,7 @@ static std::vector<MmsDriveSlot> listAway() REQUIRES(mmsMutex)
 
 static int DrivePollThread()
 {
+    mmsServesAll = true;
     const Locked locked(mmsMutex);
     std::uint64_t lookedNs = 0;
     while (!halts) {

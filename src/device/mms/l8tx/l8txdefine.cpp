@@ -68,14 +68,19 @@ bool FlagIsOwn(const Library& library, std::uint16_t category)
                         category == library.wormScratchCategory);
 }
 
-// The next audit does what could not be done. Nothing is used by its category alone.
+// The next audit does what could not be done. Nothing is used by its category alone, and a volume that has come to the
+// category of another system stays there.
 static void follow(LibVolume row)
 {
     static constexpr std::uint16_t worm = 103;
     const LibraryPointer library = MmsFindLibDesc(row.library);
     if (!library || MmsFindLibVolume(row)) return; // it has left the library since
     const std::uint16_t category = FlagCategoryOf(*library, row.status, row.mediaCode == worm);
-    if (FlagSetVolumeCategory(row.library, row.name, category, false)) outMsgf(MMS_LIB_AUDIT_NEEDED, row.library);
+    L8txVolume now{row.name};
+    const bool isOthers = !FlagQueryVolumeData(row.library, now) && now.category < l8txInserted &&
+                          !FlagIsOwn(*library, now.category);
+    if (isOthers || FlagSetVolumeCategory(row.library, row.name, category, false))
+        outMsgf(MMS_LIB_AUDIT_NEEDED, row.library);
 }
 
 void FlagFollowStatus(const LibVolume& row)

@@ -12,7 +12,7 @@
 
 static pkMutex mutex("autochangers");
 static pkCondition changed;
-static std::set<std::string> changersInUse GUARDED_BY(mutex); // by their libraries
+static std::map<std::string, bool> changersInUse GUARDED_BY(mutex); // by library; true: a person is awaited there
 static std::set<std::pair<std::string, std::uint16_t>> slotsToFill GUARDED_BY(mutex);
 
 // ---- Having the changer --------------------------------------------------------------------------------------------
@@ -62,7 +62,8 @@ bool ScsiChanger::awaitTurn()
 {
     static constexpr std::uint32_t lookAgainMs = 500;
     const Locked lock(mutex);
-    while (!changersInUse.insert(library).second) {
+    while (!changersInUse.try_emplace(library, false).second) {
+        if (mmsServesAll && changersInUse[library]) return false;
         (void)changed.waitFor(mutex, lookAgainMs);
         const Unlocked unlocked(mutex);
         if (tmCanLeave()) return false;
@@ -119,13 +120,17 @@ bool ScsiChanger::isDefinedOne() const
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
 
-// Somebody has to do something at the library, such as to close its door. He is told every ten minutes, for a day.
+// A person has to do something at the library, such as to close its door, and is told every ten minutes, for a day.
 bool ScsiChanger::callsOperator(std::uint64_t& toldNs, std::uint64_t beganNs) const
 {
     static constexpr std::uint64_t second = 1'000'000'000, again = 600 * second, longest = 86'400 * second;
     static constexpr std::uint32_t pauseMs = 1000, pauses = 15;
     const std::uint64_t now = clockMonotonicNs();
-    if (now - beganNs > longest) return false;
+    if (now - beganNs > longest || mmsServesAll) return false;
+    {
+        const Locked lock(mutex);
+        changersInUse[library] = true;
+    }
     if (!toldNs || now - toldNs >= again) {
         toldNs = now;
         outMountMsgf(MMS_LIB_INTERVENTION, library);

@@ -46,7 +46,8 @@ MmsRc ScsiRobot::prepare(MmsDrive& drive)
 MmsRc ScsiRobot::load(MmsDrive& drive, const std::string& volume)
 {
     const std::string& library = drive.definition().library;
-    const int code = ScsiMoveMedium(library, home, element, &drive);
+    int code = ScsiMoveMedium(library, home, element, &drive);
+    if (code == compSourceEmpty) code = ScsiMoveMedium(library, home, element, &drive); // the robot can have missed it
     LibVolume row{library, volume};
     if (code == compSourceEmpty && find(row) && ScsiPlaceOf(row).isInDrive) { // of another system
         outMountMsgf(MMS_LIBVOL_IN_USE, "MOUNT REQUEST", volume, library);
