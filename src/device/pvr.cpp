@@ -141,6 +141,19 @@ static PvrRc checkDrives(const Needs& needs) REQUIRES(mutex)
     return pvrNoMountPoint;
 }
 
+bool pvrMayOpenBoth(std::uint32_t classId, std::uint32_t otherId)
+{
+    Needs needs;
+    for (const std::uint32_t id : {classId, otherId}) {
+        const DevClassPointer devClass = pvrFindDevClass(id);
+        if (!devClass || !pvrTypeOf(*devClass)) continue; // a disk
+        needs[id].devClass = devClass;
+        needs[id].count++;
+    }
+    const Locked lock(mutex);
+    return isWithinLimits(needs) && hasDrives(needs, false);
+}
+
 // ---- Who goes first ------------------------------------------------------------------------------------------------
 
 PvrRank pvrRankOf(PvrMode mode, const ThreadContext& user)

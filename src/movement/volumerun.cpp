@@ -1,6 +1,7 @@
 // Reclamation and migration of sequential pools go volume by volume. Each process takes the next one of a list for
 // itself and moves everything off it. Before that all of them reclaim the offsite volumes together.
 #include "bitfile/bfreclaim.h"
+#include "device/pvr.h"
 #include "inventory/imresolve.h"
 #include "kernel/format.h"
 #include "messages/admin.h"
@@ -515,6 +516,11 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
     std::vector<PoolVolume> offsite =
         findOffsite(std::move(all), threshold, Reclamation::offsiteLimitOf(request, pool));
     if (isAnyLeft) tellLeft(request.out);
+    if (!jobs.empty() && !pvrMayOpenBoth(pool.classId, target.classId)) {
+        outTextLogf(request.out, BF_ONE_MOUNT_POINT, pool.name, target.name);
+        if (offsite.empty()) return bfNoDrive;
+        jobs.clear();
+    }
     if (jobs.empty() && offsite.empty()) return deleted ? bfOk : bfNotFound;
     const bool isAway = !offsite.empty();
     const auto processes =

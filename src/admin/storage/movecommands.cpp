@@ -2,6 +2,7 @@
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
 #include "command/outcome.h"
+#include "device/pvr.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
@@ -338,6 +339,10 @@ static AdmRc moveData(admCmdDesc& cmd)
                                                  : admConfirm(cmd, ADM_MOVEDATA_CONF_INTERPOOL, volume.name, to.name);
         if (confirmed) return confirmed;
         if (const AdmRc rc = checkState(cmd, txn, volume, request.isOffsite)) return rc;
+        if (!request.isOffsite && !pvrMayOpenBoth(from.classId, to.classId)) {
+            outTextf(cmd.out, BF_ONE_MOUNT_POINT, from.name, to.name);
+            return RC_NOTAVAILABLE;
+        }
         if (from.id == to.id && from.strategy == Strategy::disk && !hasOther(txn, from, volume) &&
             needsOther(txn, volume)) {
             outTextf(cmd.out, BF_MOVEDATA_NO_SPACE, volume.name);

@@ -66,6 +66,7 @@ private:
     tmTxn txn{HERE};                       // for reading
     std::atomic<std::uint64_t> current{0}; // bytes of the bitfile that is being read
     std::atomic<std::uint32_t> damaged{0}, repaired{0}, deleted{0}, headers{0}, skipped{0}; // files
+    unsigned unread = 0; // of them those that go on where nobody can read now
 };
 } // namespace
 
@@ -277,8 +278,11 @@ bool VolumeAudit::run()
     while (!rc && !(rc = contents.next(bitfile))) {
         rc = isCancelled() ? bfCancelled : audit(bitfile);
         if (rc != bfUnavailable || bitfile.segments == 1) continue;
-        skipped++; // it goes on where nobody can read now
-        rc = bfOk;
+        std::vector<std::uint64_t> objects;
+        rc = bfResolveSuperBitfile(txn, bitfile.id, objects);
+        if (rc == bfNotFound) rc = bfOk;
+        unread += static_cast<unsigned>(objects.size());
+        skipped += static_cast<std::uint32_t>(objects.size());
     }
     if (rc != bfNotFound) {
         outMsgf(messageOf(rc), volume.name);
@@ -290,7 +294,8 @@ bool VolumeAudit::run()
                 headers.load());
     else
         outMsgf(ADM_AUDITVOL_LOGICAL_ENDED_NOFIX, volume.name, files, damaged.load(), repaired.load(), headers.load());
-    return true;
+    if (unread) outMsgf(ADM_AUDITVOL_NOT_ALL_READ, volume.name, unread);
+    return !unread;
 }
 
 // ---- The volumes of a command --------------------------------------------------------------------------------------

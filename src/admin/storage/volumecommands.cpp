@@ -288,6 +288,7 @@ static AdmRc updateVolume(admCmdDesc& cmd)
         if (const AdmRc rc = updateOne(cmd, volume.name, volume.poolName, change, previews, updated)) return rc;
     }
     if (!updated) outTextf(cmd.out, ADM_NO_UPDATED_VOLUMES, cmd.name);
+    if (previews && updated) outPrintf(cmd.out, "This was a preview: nothing was changed.~");
     return RC_OK;
 }
 
