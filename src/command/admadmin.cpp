@@ -6,6 +6,7 @@
 #include "command/admdirectory.h"
 #include "command/admlock.h"
 #include "command/admremote.h"
+#include "command/admwatch.h"
 #include "db/db.h"
 #include "kernel/admavail.h"
 #include "kernel/strings.h"
@@ -145,8 +146,10 @@ AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string
     Administrator admin;
     if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
     if (const AdmAnswer answer = admPutPassword(admin, password)) return answer;
-    return admUpdateAdmin(txn, admin, &Administrator::password, &Administrator::cipher, &Administrator::passwordDate,
-                          &Administrator::badPasswords);
+    if (const AdmAnswer answer = admUpdateAdmin(txn, admin, &Administrator::password, &Administrator::cipher,
+                                                &Administrator::passwordDate, &Administrator::badPasswords))
+        return answer;
+    return admWatch.notePassword(txn, admin.name);
 }
 
 static AdmAnswer isNameFree(tmTxnDesc* txn, const std::string& name)

@@ -29,10 +29,11 @@ static void DoUpdLibDesc(Record record)
 
 namespace ClassRecord
 {
-static constexpr std::size_t id = 1, name = 5, type = 13, mountLimit = 17, mountWait = 21, mountRetention = 25,
-                             format = 37, greatestCapacity = 41, estimatedCapacity = 49, isShared = 61, prefix = 65,
-                             library = 69, directories = 73, fixedSize = 81, isWorm = 82, scaleCapacity = 86,
-                             encryption = 94, allSize = 106;
+static constexpr std::uint32_t hasEstimatedCapacity = 0x40;
+static constexpr std::size_t id = 1, name = 5, fields = 9, type = 13, mountLimit = 17, mountWait = 21,
+                             mountRetention = 25, format = 37, greatestCapacity = 41, estimatedCapacity = 49,
+                             isShared = 61, prefix = 65, library = 69, directories = 73, fixedSize = 81, isWorm = 82,
+                             scaleCapacity = 86, encryption = 94, allSize = 106;
 }
 
 static std::vector<std::string> listOf(std::string_view text)
@@ -55,6 +56,7 @@ static void DoUpdDevCDesc(Record record)
     one.mountRetentionMinutes = be32(&record[mountRetention]);
     one.format = be32(&record[ClassRecord::format]);
     one.capacity = be64(&record[one.type == DeviceType::file ? greatestCapacity : estimatedCapacity]);
+    one.hasOwnCapacity = one.type == DeviceType::file || be32(&record[fields]) & hasEstimatedCapacity;
     one.isShared = be32(&record[ClassRecord::isShared]) != 0;
     one.prefix = agentText(record, ClassRecord::prefix, fixedSize);
     one.library = agentText(record, ClassRecord::library, fixedSize);

@@ -88,13 +88,14 @@ static bool sendDevClass(SESSDESC& sess, const DevClass& one)
     };
     constexpr std::size_t fixedSize = 81, extension = 25;
     const bool isFile = one.type == DeviceType::file;
+    const std::uint32_t ownCapacity = one.hasOwnCapacity ? estimatedCapacity : 0U;
     Record record(fixedSize + extension);
     record[0] = std::byte{2};
     record[fixedSize] = std::byte{3};
     putNumbers(record,
                {{1, one.id},
                 {9, format | mountWait | mountLimit | mountRetention | prefix | ofLibrary | directory | isShared |
-                        isWorm | scaleCapacity | encryption | (isFile ? greatestCapacity : estimatedCapacity)},
+                        isWorm | scaleCapacity | encryption | (isFile ? greatestCapacity : ownCapacity)},
                 {13, static_cast<std::uint32_t>(one.type)},
                 {17, one.mountLimit},
                 {21, one.mountWaitMinutes},

@@ -7,6 +7,7 @@
 #include "kernel/strings.h"
 #include "messages/server.h"
 #include "output/outmsg.h"
+#include "output/streamerror.h"
 #include "output/streamwriter.h"
 #include "output/table.h"
 #include "session/verbs/smcipher.h"
@@ -95,13 +96,14 @@ private:
     void passText();
     void passTable();
     bool takeRow(unsigned columns, std::string& row); // false: there is none any more
+    bool isForRemoval() const;
     void stop(Message<Text, Text> why);
     int breakOff();
 
     SmServSess& server;
     RoutedCommand& command;
     std::string received; // and not taken yet
-    bool hasTurn = false;
+    bool hasTurn = false, hasError = false;
     bool isBroken = false; // what is taken now are zeros
     Message<Text, Text> fault = SM_STOS_OUTPUT_TERM_ERR;
 };
@@ -137,9 +139,23 @@ std::string Relay::take(std::size_t size)
     return taken;
 }
 
+static bool isError(std::string_view text) // its number ends with the severity
+{
+    const std::size_t end = text.find_first_not_of("0123456789", 3);
+    return text.starts_with("KVQ") && end != text.npos && (text[end] == 'E' || text[end] == 'S');
+}
+
+// What is gone already is as wanted.
+bool Relay::isForRemoval() const
+{
+    const std::string words = strUpper(strTrim(command.text));
+    return words.starts_with("DEL") || words.starts_with("REM");
+}
+
 void Relay::passText()
 {
     const std::string text = server.fromTarget(take(take16()));
+    hasError |= isError(text);
     if (!isBroken) outWriteText(command.out, text);
 }
 
@@ -228,6 +244,7 @@ int Relay::run()
         take(4);
         if (isBroken) break;
         tell(SM_STOS_OUTPUT_COMPLETED);
+        if (hasError && !(rc == RC_NOTFOUND && isForRemoval())) outNoteError(*command.out);
         return rc;
     }
     return breakOff();

@@ -7,6 +7,7 @@
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "session/smcancel.h"
+#include "session/smruncommand.h"
 #include "support/adminclient.h"
 #include "support/program.h"
 #include "support/server.h"
@@ -80,6 +81,16 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
         EXPECT_NE(reply.text.find(reason), reply.text.npos) << reply.text;
     }
     EXPECT_EQ(alpha.count(ADM_CMD_ECHO), std::size(refused));
+
+    // For a schedule it counts as it would here.
+    const std::pair<const char*, bool> scheduled[] = {{"beta:backup db devclass=gone type=full", true},
+                                                      {"beta:delete script gone", false},
+                                                      {"beta:query node", false}};
+    for (const auto& [command, isFailure] : scheduled) {
+        bool hasFailed = !isFailure;
+        (void)SmRunSchedCommand({"NIGHT", "JOE", command}, hasFailed);
+        EXPECT_EQ(hasFailed, isFailure) << command;
+    }
 
     // One of a group fails.
     for (const char* command : {"define servergroup both", "define grpmember both beta,gone"})

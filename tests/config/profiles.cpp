@@ -1,8 +1,11 @@
 // A configuration manager as a program of its own, and the server in this process, which it manages.
+#include "command/admadmin.h"
 #include "command/command.h"
+#include "config/cctables.h"
 #include "messages/admin.h"
 #include "messages/schedule.h"
 #include "support/adminclient.h"
+#include "support/commit.h"
 #include "support/program.h"
 #include "support/server.h"
 
@@ -92,6 +95,25 @@ TEST_F(ManagedServer, GetsTheObjectsOfItsProfilesAndTheirChanges)
     EXPECT_EQ(select("count(*) from scripts where name='HELLO'"), "2");
     EXPECT_EQ(select("count(*) from scripts where name='SECOND'"), "1");
     EXPECT_EQ(select("count(*) from domains where domain_name='SALES'"), "0");
+}
+
+TEST(ConfigurationManager, HandsOutPasswordsThatTheirOwnersChange)
+{
+    TestServer server;
+    server.addSystemAdmin("ADMIN", "admin");
+    AdminClient admin(server.connect(), asAdmin("ADMIN"), "admin");
+    for (const char* command :
+         {"set configmanager on", "define profile all", "define profassociation all admins=admin"})
+        EXPECT_EQ(admin.run(command).rc, RC_OK) << command;
+    const auto version = [] {
+        const tmTxn txn(HERE);
+        Profile all{.name = "ALL"};
+        EXPECT_EQ(profiles.fetch(txn, all), tbOk);
+        return all.version;
+    };
+    const std::uint64_t before = version();
+    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, "ADMIN", "ANOTHER"); }), admOk);
+    EXPECT_NE(version(), before);
 }
 
 TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)

@@ -223,3 +223,11 @@ AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn)
     }
     return admReply(cmd, admAnswerOfTable(rc));
 }
+
+AdmAnswer ccNotePassword(tmTxnDesc* txn, const std::string& admin)
+{
+    CcRole role;
+    if (const int rc = ccReadRole(txn, role); rc || !role.isManager) return admAnswerOfTable(rc);
+    if (ccLockUniverse(txn, LockMode::exclusive)) return admLockConflict;
+    return admAnswerOfTable(ccChangeObject(txn, administrator, admin, updated));
+}

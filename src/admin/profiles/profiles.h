@@ -12,6 +12,7 @@ extern const CcObjectKind ccKinds[7];
 // Of objects that can be in profiles; see AdmWatch.
 [[nodiscard]] AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 [[nodiscard]] AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn);
+[[nodiscard]] AdmAnswer ccNotePassword(tmTxnDesc* txn, const std::string& admin);
 
 AdmValue aProfile(std::string& to);
 [[nodiscard]] AdmRc ccCheckProfile(const admCmdDesc& cmd, const std::string& name);       // its length

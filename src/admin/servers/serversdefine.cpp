@@ -62,7 +62,8 @@ static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server,
 static AdmRc demand(const admCmdDesc& cmd, const std::string& name)
 {
     if (!cmd.isRegistration) return admDemand(cmd, admAuthSystem);
-    return name == cmd.administrator && admIsObjectName(name, 64) ? RC_OK : admReply(cmd, admNotAuthorized);
+    const bool isItsOwn = name == cmd.administrator && name != admGetServerName();
+    return isItsOwn && admIsObjectName(name, 64) ? RC_OK : admReply(cmd, admNotAuthorized);
 }
 
 static AdmRc setPasswords(const admCmdDesc& cmd, const ServerOperands& given, ServerEntry& server)
@@ -178,6 +179,7 @@ AdmRc AdmDefineServer(admCmdDesc& cmd)
     server.definedBy = cmd.administrator;
     server.defined = LocalDate();
     server.info.lastAccess = server.defined;
+    if (cmd.isRegistration) server.url.clear(); // people who follow it take a pass along
     if (const AdmRc rc = setPasswords(cmd, given, server)) return rc;
 
     return admChange(cmd, [&](AdmChange& change) {

@@ -13,6 +13,7 @@
 #include "platform/clock.h"
 #include "platform/mutex.h"
 #include "platform/point.h"
+#include "session/methods/comm.h"
 #include "session/verbs/verbs.h"
 #include "session/volumes/volumesession.h"
 
@@ -444,6 +445,10 @@ static int deleteVolumes()
         bool isOver = true;
         {
             const Unlocked unlocked(mutex);
+            const auto isStarting = [&one] {
+                return !smIsCommMethodRegistered(commTcp) && clockMonotonicNs() < one.untilNs;
+            };
+            while (isStarting() && pause({}, 1)) continue;
             if (DeleteVirtualVolume(one.name) == servOk) continue;
             isOver = clockMonotonicNs() > one.untilNs || !pause({}, one.name.retrySeconds);
             if (isOver) outMsgf(SESS_VVOL_NOT_DELETED, one.name.name, one.name.server);
