@@ -17,6 +17,7 @@
 
 static constexpr std::uint32_t pagesOfReserve = 16, neverReserved = 256;
 static constexpr std::uint32_t slotPages = 16;
+static constexpr std::uint64_t keptForRows = 16384; // 64 MB that intermediate results leave to what clients store
 
 namespace
 {
@@ -417,7 +418,8 @@ static bool takeSlot(std::uint64_t owed, PageAddr& first, std::uint32_t& size) R
         const std::uint32_t last = space.lastUsedGroup();
         auto group = static_cast<std::uint32_t>(space.free.size()) - 1;
         while (group > last && space.temporary.contains(group)) group--;
-        if (group <= last || !space.canSpare(dbSmpPages, owed)) return false;
+        const std::uint64_t kept = std::min<std::uint64_t>(space.free.size() * dbSmpPages / 8, keptForRows);
+        if (group <= last || !space.canSpare(dbSmpPages, owed, kept)) return false;
         it = space.temporary.emplace(group, 0).first;
         space.publish();
     }

@@ -93,7 +93,7 @@ PvrRc FileVolume::open()
 {
     const int error = openFile();
     if (!error) return pvrOk;
-    outMsgf(PVR_FILE_OPEN_FAILURE, error, request.name, place.path);
+    outMsgf(PVR_FILE_OPEN_FAILURE, fileErrorText(error), request.name, place.path);
     return error == ENOENT || error == EACCES ? pvrNoVolume : pvrFailed;
 }
 
@@ -310,7 +310,7 @@ static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char
             begun = std::move(mark);
             return pvrOk;
         }
-        outMsgf(PVR_FILE_OPEN_FAILURE, error, name, name);
+        outMsgf(PVR_FILE_OPEN_FAILURE, fileErrorText(error), name, name);
         return isDiskFull(error) ? pvrEndOfVolume : pvrFailed;
     }
 }

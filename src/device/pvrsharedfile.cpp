@@ -20,7 +20,7 @@ static PvrRc readLabel(const std::string& path, std::string& label)
     File file;
     const int error = file.open(path, fileRead);
     label = path.substr(path.rfind('/') + 1);
-    if (error) outMsgf(PVR_FILE_OPEN_FAILURE, error, label, path);
+    if (error) outMsgf(PVR_FILE_OPEN_FAILURE, fileErrorText(error), label, path);
     return error ? pvrFailed : pvrOk;
 }
 

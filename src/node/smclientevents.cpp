@@ -57,12 +57,14 @@ static bool takeInsert(const Verb& verb, std::string_view& from, std::string& in
 static bool read(const Verb& verb, ClientEvent& event)
 {
     constexpr std::uint16_t mostInserts = 12;
+    constexpr std::size_t longestInserts = 1400, longestText = 1601; // that receivers of events take
     using namespace vb::EventLog;
     event.number = verb[vb::EventLog::event];
     event.severity = static_cast<char>(verb[severity]);
     event.text = inAscii(verb, verb[text]);
     const std::uint16_t count = verb[insertCount];
     if (event.number < firstEvent || event.number > lastEvent || count > mostInserts) return false;
+    if (event.text.size() > longestText || verb[inserts].size() > longestInserts) return false;
     if (std::string_view("IWES").find(event.severity) == std::string_view::npos)
         event.severity = outMsgSeverity(event.number) == ' ' ? 'I' : outMsgSeverity(event.number);
     event.inserts.resize(count);

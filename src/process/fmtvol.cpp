@@ -73,6 +73,8 @@ FmtRc psFormatVolumeSerially(psVolumeFormat& volume)
 {
     const std::string& path = volume.path;
     if (!volume.isNew()) return FMT_EXISTS;
+    // A device that is not there: a file in its place would lie in the machine's memory.
+    if (path.starts_with("/dev/") && !path.starts_with("/dev/shm/")) return FMT_CREATE_FAILED;
     if (folderMake(folderOf(path))) return FMT_NO_FOLDER;
     File file;
     const int error = file.open(path, fileWrite | fileCreate | fileExclusive | fileDirect | fileUnnamed);
