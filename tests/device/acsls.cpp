@@ -154,12 +154,12 @@ TEST_F(Acsls, AnswerEveryRequestWhateverBecomesOfOthers)
         EXPECT_EQ(run("QUERY ACTLOG SEARCH=" + volume + " MSGNO=8337").rows.size(), 2u);
     EXPECT_EQ(server.troubles(), "");
 
-    platformOptions.acsTimeoutFactor = 0; // nothing may take any time
+    platformOptions.acsTimeoutFactor = 0; // what is lost is given up at once
     library.spoil("acs volume lost");
     EXPECT_NE(run("SHOW ACSVOLUME SILO VOL001").text.find("failed"), std::string::npos);
     EXPECT_TRUE(server.says(ACS_REQUEST_EXPIRED));
-    EXPECT_NE(run("SHOW ACSVOLUME SILO VOL001").text.find("HOME"), std::string::npos);
     platformOptions.acsTimeoutFactor = 1;
+    EXPECT_NE(run("SHOW ACSVOLUME SILO VOL001").text.find("HOME"), std::string::npos);
 
     EXPECT_EQ(ejectsOf([this] {
                   runUntil("MOVE MEDIA * STGPOOL=* WHERESTATUS=FILLING CHECKLABEL=NO", DRM_ORM_VOLUMES_PROCESSED);
