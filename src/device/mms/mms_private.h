@@ -38,7 +38,7 @@ inline bool mmsIsFile(const Drive& drive) // needs no path
 }
 // What the drive answers: 0, EBUSY while another system has it, or the system's error number.
 int mmsAsk(const MmsDrive& drive);
-// The drive is silent or taken: nobody gets it. Every half minute it is asked whether it answers again, and what it
+// The drive is silent or taken: nobody gets it. Every five seconds it is asked whether it answers again, and what it
 // holds is put away then.
 void mmsNoteAway(const Drive& drive, DriveHealth health);
 void mmsLookLater(const Drive& drive); // the same, for one that holds on to its cartridge

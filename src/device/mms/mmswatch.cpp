@@ -1,5 +1,5 @@
 // Drives that fail. A broken one goes offline until somebody has had it repaired. One that does not answer, or that
-// another system has, is tried every half minute; when nothing answers there for too long, its path goes offline.
+// another system has, is tried every five seconds; when nothing answers there for too long, its path goes offline.
 #include <algorithm>
 #include <cerrno>
 #include <set>
@@ -74,7 +74,7 @@ bool MmsHasOtherDrive(const std::string& device)
 // ---- Those that do not answer --------------------------------------------------------------------------------------
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
-static std::uint64_t pauseNs() { return POINT("mms.watch.rest") ? secondNs / 10 : 30 * secondNs; }
+static std::uint64_t pauseNs() { return POINT("mms.watch.rest") ? secondNs / 10 : 5 * secondNs; }
 static bool halts GUARDED_BY(mmsMutex) = false;
 static ThreadIndex thread = -1;
 
