@@ -968,8 +968,8 @@ void mustBeEmpty()
     const AdminReply stored = command("select * from occupancy");
     if (!stored.rows.empty()) fail("Something is left:\n" + stored.text);
     std::vector<std::string> left;
-    for (int i = 0; i < 200; i++, pkDelayThread(50)) { // empty ones go in the background
-        left = select("volume_name from volumes where devclass_name<>'DISK'");
+    for (int i = 0; i < 200; i++, pkDelayThread(50)) { // empty ones go in the background, but for those never written
+        left = select("volume_name from volumes where devclass_name<>'DISK' and write_pass>0");
         if (left.empty()) break;
     }
     if (!left.empty()) fail(left.front() + " is left, but nothing is stored.");
