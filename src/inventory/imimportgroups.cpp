@@ -15,9 +15,12 @@
 
 static pkMutex mutex{"imports"};
 static pkCondition ended;
-static std::map<std::string, std::set<FsKey>> running GUARDED_BY(mutex); // by name, with the filespaces that they fill
+struct Filespaces {
+    std::set<FsKey> filled{}, unclean{}; // the others: in which its end has left incomplete groups
+};
+static std::map<std::string, Filespaces> running GUARDED_BY(mutex); // by name
 
-static std::set<FsKey> unclean GUARDED_BY(mutex); // filespaces in which ended imports have left incomplete groups
+static std::set<FsKey> unclean GUARDED_BY(mutex); // in which imports that run no more have left incomplete groups
 
 static std::string newImport()
 {
@@ -37,7 +40,8 @@ static bool isRunning(const std::string& import)
 
 static bool isFilled(const FsKey& fs) REQUIRES(mutex)
 {
-    return std::any_of(running.begin(), running.end(), [&fs](const auto& one) { return one.second.contains(fs); });
+    return std::any_of(running.begin(), running.end(),
+                       [&fs](const auto& one) { return one.second.filled.contains(fs); });
 }
 
 bool imIsBeingFilled(std::uint32_t node, std::uint32_t fs)
@@ -51,6 +55,7 @@ ImImportGroups::ImImportGroups() : import(newImport()) {}
 ImImportGroups::~ImImportGroups()
 {
     const Locked lock(mutex);
+    unclean.merge(running[import].unclean);
     running.erase(import);
     ended.broadcast();
 }
@@ -192,16 +197,21 @@ static ImRc giveUp(const UnresolvedObject& row, std::uint32_t& deleted)
     return rc ? rc : forget(unresolvedObjects, row);
 }
 
-// False: something is left.
-static bool cleanUp(const std::string& import)
+// The filespaces in which something is left.
+static std::set<FsKey> cleanUp(const std::string& import)
 {
     std::uint32_t deleted = 0;
-    std::set<FsKey> cleaned, left;
-    const auto giveUpRow = [&cleaned, &left](std::uint64_t id, auto giveUpOne) {
+    std::set<FsKey> before, left;
+    {
+        const Locked lock(mutex);
+        before = unclean;
+    }
+    const auto giveUpRow = [&left](std::uint64_t id, auto giveUpOne) {
         const FsKey place = placeOf(id);
-        const ImRc rc = giveUpOne();
-        if (rc) outDiagf(HERE, "Error %d deleting unresolved objects; the next import tries again.", rc);
-        (rc ? left : cleaned).insert(place);
+        if (const ImRc rc = giveUpOne()) {
+            outDiagf(HERE, "Error %d deleting unresolved objects; the next import tries again.", rc);
+            left.insert(place);
+        }
     };
     for (const UnresolvedLeader& row : leftOf(unresolvedLeaders, import))
         giveUpRow(row.leader, [&] {
@@ -219,9 +229,9 @@ static bool cleanUp(const std::string& import)
         });
     if (deleted) outMsgf(XI_IM_DELETED_UNRESOLVED, deleted);
     const Locked lock(mutex);
-    for (const FsKey& place : cleaned) unclean.erase(place);
+    for (const FsKey& place : before) unclean.erase(place); // not what an import has left meanwhile
     unclean.insert(left.begin(), left.end());
-    return left.empty();
+    return left;
 }
 
 ImRc ImImportGroups::fill(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver)
@@ -231,7 +241,7 @@ ImRc ImImportGroups::fill(std::uint32_t node, std::uint32_t fs, const std::funct
     for (const FsKey wanted{node, fs};;) {
         {
             const Locked lock(mutex);
-            std::set<FsKey>& own = running[import];
+            std::set<FsKey>& own = running[import].filled;
             if (own.contains(wanted)) return imOk;
             if (!isFilled(wanted) && own.insert(wanted).second) break;
             (void)ended.waitFor(mutex, lookMs);
@@ -242,7 +252,7 @@ ImRc ImImportGroups::fill(std::uint32_t node, std::uint32_t fs, const std::funct
     (void)cleanUp({});
     const Locked lock(mutex);
     if (!unclean.contains({node, fs})) return imOk;
-    running[import].erase({node, fs});
+    running[import].filled.erase({node, fs});
     return imAborted;
 }
 
@@ -283,13 +293,15 @@ bool ImImportGroups::end(bool isComplete)
         if (isComplete && group.isNoted && isWhole(group.leader))
             group.isNoted = forget(unresolvedLeaders, {import, group.leader, key.second, key.first}) != imOk;
     }
-    const bool isClean = cleanUp(import);
+    const std::set<FsKey> left = cleanUp(import);
     for (const auto& [source, group] : groups)
         if (const ImRc rc =
                 group.leader && !group.isNoted && !group.known.empty() ? joinKnown(group.leader, group.known) : imOk)
             outDiagf(HERE, "Group %s lacks members that were here before: %d.", imFormatId(group.leader).c_str(), rc);
     groups.clear();
-    return isClean;
+    const Locked lock(mutex);
+    running[import].unclean = left;
+    return left.empty();
 }
 
 // Nobody waits for that: an import does it itself before it looks at what is here.
@@ -303,6 +315,6 @@ void imCleanUpImports()
         const Locked lock(mutex);
         unclean = std::move(left);
     }
-    const auto work = [](procStatus&) { return cleanUp({}); };
+    const auto work = [](procStatus&) { return cleanUp({}).empty(); };
     (void)procBeginProcess("DELETE UNRESOLVED", std::make_shared<procStatus>(), work);
 }
