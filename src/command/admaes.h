@@ -1,5 +1,5 @@
-// Names that have proved their password with AES. From then on the server takes no proof with DES for them, by which
-// anybody who listens or asks could find the password.
+// Nodes, administrators and servers that have signed on with AES. From then on the server refuses to sign them on with
+// DES, since a recorded sign-on with DES is enough to find the password.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,5 @@
-// Two dates stand in a row of their own, for the next start: in Greenwich time the last one that was right for an hour,
-// and in the time of the place the last one at all, for servers that never run as long.
+// The row DATE_CHECK has two dates for the next start: the last one that was right for an hour, in Greenwich time, and
+// the last one of all, in local time, for servers that never run for an hour.
 #include "command/admdate.h"
 
 #include "command/adm_private.h"

@@ -1,10 +1,10 @@
-// Commands that nobody watches, of a schedule, a script or a file: when their turn comes, and what came of them.
+// Commands of schedules, scripts and command files: how they wait for another process, and whether they have failed.
 #pragma once
 
 class outStreamDesc;
 
-// When another process does the same work: rests a second, and says whether to try the begin again. Commands with
-// WAIT=YES do, until their session is cancelled or the server halts.
+// For a command that cannot begin because another process does the same work. With WAIT=YES it sleeps for a second and
+// answers true: try again. False: without WAIT=YES, or when the session is cancelled or the server halts.
 [[nodiscard]] bool admAwaitTurn(const outStreamDesc* out, bool waits);
 
 // Right after a command, for each one that writes to the stream. A query that has found nothing has done its work;

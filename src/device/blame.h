@@ -18,7 +18,8 @@ struct PvrFailure {
     bool hasOtherDrive = false; // free or in use, that reads the same volumes
 };
 PvrBlame pvrBlame(const PvrFailure& failure);
-// The failures of the drive in such work are forgotten, and those of the volume at this block and at its label.
+// The drive has read or written this block of the volume. Earlier failures of the drive in such work no longer count,
+// nor do those of the volume at this block and at its label.
 void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work, std::uint32_t block = 0);
 // The volume has failed in a drive that has not worked since: a store takes another volume, which shows whether the
 // drive works. A storage agent does not see whether there is another volume, and asks `once`: each failure counts only

@@ -144,7 +144,7 @@ private:
 
     PvrMount* mount = nullptr;
 };
-bool pvrMayOpenBoth(std::uint32_t classId, std::uint32_t otherId); // at some time: volumes of these classes at once
+bool pvrMayOpenBoth(std::uint32_t classId, std::uint32_t otherId); // volumes of both at once
 
 struct PvrRequest {
     std::string name{};

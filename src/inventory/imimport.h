@@ -93,8 +93,8 @@ private:
 // The members that have waited for the leader of this group.
 [[nodiscard]] ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group);
 
-// By an import that runs; or a killed one has left something there. No backup expires there: the newer versions that
-// came can go again.
+// Whether an import fills the filespace, or a killed import has left incomplete groups there. No backup expires there
+// meanwhile: the newer versions that the import has brought may still be deleted.
 bool imIsBeingFilled(std::uint32_t node, std::uint32_t fs);
 
 // Ends the groups of imports that were killed; when the server starts, before anything expires.

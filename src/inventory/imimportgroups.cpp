@@ -16,7 +16,7 @@
 static pkMutex mutex{"imports"};
 static pkCondition ended;
 struct Filespaces {
-    std::set<FsKey> filled{}, unclean{}; // the others: in which its end has left incomplete groups
+    std::set<FsKey> filled{}, unclean{}; // unclean: the import has ended there with incomplete groups
 };
 static std::map<std::string, Filespaces> running GUARDED_BY(mutex); // by name
 
@@ -304,7 +304,7 @@ bool ImImportGroups::end(bool isComplete)
     return left.empty();
 }
 
-// Nobody waits for that: an import does it itself before it looks at what is here.
+// The start does not wait for the process: an import cleans up by itself before it looks at a filespace.
 void imCleanUpImports()
 {
     std::set<FsKey> left;

@@ -41,8 +41,8 @@ struct ImRestoreClient { // a session's node, and its user; empty: all of them
 void imPurgeExpiredRestores();
 
 // Before anything in a filespace expires, moves or is deleted with it. imLockConflict: a restore, by whichever node,
-// runs there or can be taken up again, and has not sent everything yet. Who replaces a backup, or makes it inactive,
-// gives its names: then only the node's own restores count, and only those that bring it.
+// runs there or can be taken up again, and has not sent everything yet. A caller that replaces a backup, or
+// makes it inactive, gives its names: then only the node's own restores count, and only those that bring it.
 [[nodiscard]] ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs,
                                    const StoredNames* names = nullptr);
 

@@ -145,7 +145,7 @@ static bool isError(std::string_view text) // its number ends with the severity
     return text.starts_with("KVQ") && end != text.npos && (text[end] == 'E' || text[end] == 'S');
 }
 
-// What is gone already is as wanted.
+// A deletion that finds nothing to delete has not failed.
 bool Relay::isForRemoval() const
 {
     const std::string words = strUpper(strTrim(command.text));

@@ -392,8 +392,8 @@ static bool makeLog(const IcContent& content, logLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Clients of a shared library may have written since on what is scratch here. It counts as never mounted, so that it is
-// looked at before anything is written there.
+// Scratch volumes of a shared library count as never mounted after RESTORE DB, so that each is looked at before it is
+// written: a library client may have stored files there since the backup.
 static int forgetMounts(tmTxnDesc* txn)
 {
     int rc;

@@ -64,7 +64,7 @@ AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work)
     }
 }
 
-// With WAIT=YES it begins when nobody else works through the pool any more.
+// Begins a migration or reclamation of the pool. With WAIT=YES it first waits for the one that runs there now.
 template <typename Request>
 static BfRc beginInTurn(const admCmdDesc& cmd, const StoragePool& pool, BfRc (*begin)(const Request&),
                         const Request& request)

@@ -66,7 +66,7 @@ private:
     tmTxn txn{HERE};                       // for reading
     std::atomic<std::uint64_t> current{0}; // bytes of the bitfile that is being read
     std::atomic<std::uint32_t> damaged{0}, repaired{0}, deleted{0}, headers{0}, skipped{0}; // files
-    unsigned unread = 0; // of them those that go on where nobody can read now
+    unsigned unread = 0; // skipped files that continue on a volume which cannot be read now
 };
 } // namespace
 
@@ -136,7 +136,7 @@ static bool isPrimary(const BfContent& bitfile)
     return poolTypeOf(bitfile.pool) == PoolType::primary && !bitfile.isCached;
 }
 
-// With one of its members the whole group would be deleted.
+// A backup group is deleted as a whole, so an audit leaves its members alone.
 static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
 {
     BackupObject backup;

@@ -105,10 +105,10 @@ enum class DriveChange { none = 0, update = 1, remove = 2 }; // by a transaction
 
 enum class DriveHealth {
     works,
-    suspect, // it has failed with its last user: others are chosen first, for five minutes
-    silent,  // it does not answer, or does not do what it is told: nobody gets it
-    taken,   // by another system: nobody gets it
-    broken,  // until somebody sets it online again
+    suspect, // the drive has failed: mounts choose other drives first, for five minutes
+    silent,  // the drive does not answer, or does not do what it is told: no mount gets it until it does
+    taken,   // another system uses the drive: no mount gets it until that system lets it go
+    broken,  // the drive is offline until UPDATE DRIVE sets it online
 };
 
 struct DriveView { // a drive as it is now
@@ -145,8 +145,8 @@ private:
 
 // ---- Using drives --------------------------------------------------------------------------------------------------
 
-struct MmsMount {               // what somebody wants to have in a drive
-    DevClassPointer devClass{}; // its library, its device type, and how long he waits
+struct MmsMount {               // a volume that is to be mounted in a drive
+    DevClassPointer devClass{}; // its library, its device type, and how long to wait
     std::string volume{};       // empty: any scratch one
     bool writes = false;
     bool isEmpty = false;                     // nothing on the volume counts
@@ -155,7 +155,7 @@ struct MmsMount {               // what somebody wants to have in a drive
     // For a client of a shared library: who uses the drive, and whose the volume is. Empty: this server.
     std::string client{}, owner{};
     std::vector<std::string> drives{};   // of which the client can use any; empty: those to which it has a path
-    std::uint64_t driveUntilNs = 0;      // when he stops waiting for a drive; 0: as his class says, from now on
+    std::uint64_t driveUntilNs = 0;      // end of the wait for a drive; 0: as MOUNTWAIT of the class says
     std::multiset<std::string> failed{}; // drives, once for each failure; after three the mount takes only others
 };
 // Drives for disks that are written again and again also take those that are written once.
@@ -238,8 +238,8 @@ struct MmsTurn { // a volume lies in its drive, which nobody has open, and its o
 
 // ---- Failures and cleaning -----------------------------------------------------------------------------------------
 
-// For whoever uses a drive: it has failed. A broken one is offline from now on, after a message, unless it is the last
-// one; others may have failed through their volume, and are the last choice for five minutes.
+// Notes that a drive has failed. A broken drive goes offline, after a message, unless it is the last one. Otherwise the
+// volume may be to blame, and mounts choose the drive last for five minutes.
 void MmsDriveHasFailed(const Drive& drive, bool isBroken);
 void MmsDriveHasFailed(const std::string& device, bool isBroken);
 bool MmsIsReplaceable(const MmsDrive& drive); // it fails, and its library brings the volume to another one
@@ -404,7 +404,8 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
 // the serial number that is known, unless it may have been replaced.
 [[nodiscard]] MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& library, const std::string& drive,
                                 const std::vector<MmsDevice>& devices, bool mayBeReplaced = false);
-// For a device behind which another drive may be now: MmsIdentify then takes what that one tells.
+// Clears the drive's serial number and, where the library tells it anew, its element. So a replaced drive is accepted:
+// MmsIdentify enters what the device tells.
 void MmsForgetIdentity(Drive& drive, const MmsDevice& device);
 // The same rules for a row that goes into no table.
 [[nodiscard]] MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword);

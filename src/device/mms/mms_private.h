@@ -20,7 +20,7 @@ struct MmsLibrarySlot {
     int uses = 0;
     bool isBeingDeleted = false; // by a transaction that has not ended
 };
-extern thread_local bool mmsServesAll; // this thread works for all libraries, so it does not wait for a person at one
+extern thread_local bool mmsServesAll; // this thread works for all libraries, and waits for no person at one
 extern pkMutex mmsMutex;
 extern pkCondition mmsChanged; // a drive may have become usable
 extern std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots GUARDED_BY(mmsMutex);
@@ -38,11 +38,11 @@ inline bool mmsIsFile(const Drive& drive) // needs no path
 }
 // What the drive answers: 0, EBUSY while another system has it, or the system's error number.
 int mmsAsk(const MmsDrive& drive);
-// The drive is silent or taken: nobody gets it. Every five seconds it is asked whether it answers again, and what it
-// holds is put away then.
+// Marks a drive as silent or taken: no mount gets it. The watching thread asks it every five seconds. When it answers
+// again, its cartridge is put away, and mounts get the drive.
 void mmsNoteAway(const Drive& drive, DriveHealth health);
 void mmsLookLater(const Drive& drive); // the same, for one that holds on to its cartridge
-// The thread that asks them.
+// The watching thread.
 [[nodiscard]] int mmsStartWatch(); // 0, or not after a message
 void mmsHaltWatch();
 

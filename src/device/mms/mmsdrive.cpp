@@ -315,7 +315,7 @@ bool MmsIsReached(const MmsMount& mount, const Drive& drive)
     return mount.client.empty() || !MmsFindPathFrom(mount.client, drive, device);
 }
 
-// A suspect one is only taken when no idle volume makes room in another one.
+// A suspect drive is taken only when no idle volume can make room in another drive.
 static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unreachable, std::uint64_t end,
                          DrivePointer& drive)
 {

@@ -12,7 +12,7 @@
 
 static pkMutex mutex("autochangers");
 static pkCondition changed;
-static std::map<std::string, bool> changersInUse GUARDED_BY(mutex); // by library; true: a person is awaited there
+static std::map<std::string, bool> changersInUse GUARDED_BY(mutex); // by library; true: its user waits for a person
 static std::set<std::pair<std::string, std::uint16_t>> slotsToFill GUARDED_BY(mutex);
 
 // ---- Having the changer --------------------------------------------------------------------------------------------
