@@ -13,7 +13,7 @@
 #include "command/operands.h"
 #include "command/platformcommands.h"
 #include "command/queryright.h"
-#include "command/unasked.h"
+#include "command/autorefresh.h"
 #include "kernel/admavail.h"
 #include "kernel/check.h"
 #include "kernel/format.h"
@@ -251,7 +251,7 @@ static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, con
 static void echo(const admCmdDesc& cmd, const std::string& text)
 {
     const bool isQuery = cmd.name.starts_with("QUERY ") || cmd.name == "HELP";
-    const bool isForPage = (AdmUnasked::isSo() && isQuery) || cmd.name == "HTML" || cmd.name == "GETFILE";
+    const bool isForPage = (AdmAutoRefresh::isSo() && isQuery) || cmd.name == "HTML" || cmd.name == "GETFILE";
     const bool isAtStart = cmd.administrator.empty(); // HELP of the program, which nobody has signed on to
     if (!isForPage && !isAtStart) outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(text));
 }

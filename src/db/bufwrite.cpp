@@ -10,7 +10,7 @@
 
 #include "db/buf_private.h"
 #include "db/db_private.h"
-#include "db/dbmoment.h"
+#include "db/dbsnapshot.h"
 #include "kernel/check.h"
 #include "kernel/pkmem.h"
 #include "kernel/pkthread.h"
@@ -128,7 +128,7 @@ std::size_t Batch::write(std::span<const Candidate> candidates, bool isFlush) NO
     forceLog();
     TRACE(BUFWRITE, "Writing %zu pages from page %u on\n", count, pages[0].page);
     (void)POINT("buf.write");
-    DbMoment::keep({pages.data(), count});
+    DbSnapshot::keep({pages.data(), count});
     if (const LvmRc rc = lvmBatchWrite(lvDb, {pages.data(), count})) {
         outDiagf(HERE, "Code %d from the volume manager: pages of the database cannot be written.~", rc);
         pkException("BUF087");

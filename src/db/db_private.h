@@ -371,16 +371,16 @@ std::string dbDescribeImage(const DbLogRecord& record);
 
 std::uint64_t dbFreePages(); // without those that temporary tables keep others from
 
-// Pages that rollbacks may need (dbowed.cpp).
-std::uint64_t dbOwedPages();           // or more, as long as free ones abound
-std::uint64_t dbCountOwedPages();      // exactly; looks at every transaction
-[[nodiscard]] bool dbHasUnowedPages(); // false: the database is full; rows may leave, but take no more room than before
+// Pages that rollbacks may need (dbreserved.cpp).
+std::uint64_t dbReservedPages();           // or more, as long as free ones abound
+std::uint64_t dbCountReservedPages();      // exactly; looks at every transaction
+[[nodiscard]] bool dbHasUnreservedPages(); // false: the database is full; rows may leave, but take no more room than before
 // For a row or a split, when the database is full: who deletes rows may have that, and for each put two others.
 [[nodiscard]] bool dbLendPages(const dbTxnDesc& txn, bool isForSplit);
 void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // about to happen; the leaf is latched
 void dbNoteLeafSplit();
 void dbNoteLeafJoin();
-void dbReturnOwed(dbTxnDesc& txn); // at the transaction's end
+void dbReturnReserved(dbTxnDesc& txn); // at the transaction's end
 // Joins a nearly empty leaf with a neighbour; when pages or the log are scarce, as soon as transactions end that leave
 // enough of them. The key leads to the leaf.
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key);

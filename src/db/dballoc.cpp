@@ -210,7 +210,7 @@ static bool reserve(dbTxnDesc& txn)
 {
     const bool isEntitled = txn.inRollback || dbInRecovery();
     if (isEntitled && !hasPagesFor(txn)) return false;
-    const std::uint64_t owed = isEntitled ? 0 : dbOwedPages();
+    const std::uint64_t owed = isEntitled ? 0 : dbReservedPages();
     const Locked lock(space.mutex);
     if (!isEntitled && !space.canSpare(pagesOfReserve, owed) && !space.canLend(txn)) return false;
     space.reserved++;
@@ -244,7 +244,7 @@ static bool promisePage(dbTxnDesc& txn, std::uint32_t& group)
 {
     int toTell = 0;
     const bool isEntitled = txn.pageReserves > 0 || txn.inRollback || dbInRecovery();
-    const std::uint64_t owed = isEntitled ? 0 : dbOwedPages();
+    const std::uint64_t owed = isEntitled ? 0 : dbReservedPages();
     {
         const Locked lock(space.mutex);
         if (!isEntitled && !space.canSpare(pagesOfReserve, owed)) return false;
@@ -437,7 +437,7 @@ bool DbTempPages::reserve(std::uint32_t pages)
     std::uint32_t left = 0;
     for (const Block& block : blocks) left += block.left;
     if (left >= pages) return true;
-    const std::uint64_t owed = dbOwedPages();
+    const std::uint64_t owed = dbReservedPages();
     const Locked lock(space.mutex);
     while (left < pages) {
         Block block{};
@@ -493,7 +493,7 @@ static std::uint32_t removableGroups(std::uint64_t owed) REQUIRES(space.mutex)
 
 DbSpace dbGetSpace()
 {
-    const std::uint64_t owed = dbCountOwedPages();
+    const std::uint64_t owed = dbCountReservedPages();
     const Locked lock(space.mutex);
     DbSpace figures{};
     figures.free = static_cast<std::uint32_t>(space.pages);
@@ -536,7 +536,7 @@ static bool removeGroups(std::uint32_t groups, std::uint64_t owed)
 
 static bool isEnoughLeft()
 {
-    const std::uint64_t owed = dbCountOwedPages();
+    const std::uint64_t owed = dbCountReservedPages();
     const Locked lock(space.mutex);
     return space.canSpare(0, owed);
 }
@@ -544,7 +544,7 @@ static bool isEnoughLeft()
 // As long as the pages were there, others may have filled the gaps of rows that were deleted in this moment.
 bool dbRemoveGroups(std::uint32_t groups)
 {
-    if (!removeGroups(groups, dbCountOwedPages())) return false;
+    if (!removeGroups(groups, dbCountReservedPages())) return false;
     if (isEnoughLeft()) return true;
     dbAddGroups(groups);
     return false;

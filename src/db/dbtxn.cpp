@@ -12,7 +12,7 @@
 #include "messages/db.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
-#include "platform/lockedsoon.h"
+#include "platform/timedlock.h"
 #include "platform/point.h"
 
 // ---- The table of transactions -------------------------------------------------------------------------------------
@@ -51,7 +51,7 @@ DbTxnStats dbGetTxnStats()
 dbTxnDesc::~dbTxnDesc()
 {
     dbReturnLogRoom(*this);
-    dbReturnOwed(*this);
+    dbReturnReserved(*this);
     {
         const Locked lock(DBV->mutex);
         txns.erase(tsn);
@@ -91,10 +91,10 @@ void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit)
 
 bool dbForEachTxnSoon(const std::function<void(const dbTxnDesc&)>& visit)
 {
-    const LockedSoon lock(DBV->mutex);
+    const TimedLock lock(DBV->mutex);
     if (!lock) return false;
     for (const auto& [tsn, txn] : txns) {
-        const LockedSoon latch(txn->latch);
+        const TimedLock latch(txn->latch);
         if (!latch) return false;
         if (txn->minLsn != 0 && !txn->hasEnded) visit(*txn);
     }

@@ -3,7 +3,7 @@
 #include "db/dldump.h"
 
 #include "db/db_private.h"
-#include "db/dbmoment.h"
+#include "db/dbsnapshot.h"
 #include "db/dbsmp.h"
 #include "db/tbcol.h"
 #include "messages/log.h"
@@ -15,7 +15,7 @@ static constexpr int anyLevel = -1;
 
 // ---- Pages ---------------------------------------------------------------------------------------------------------
 
-DlPages::DlPages(const char* command, DbMoment* moment)
+DlPages::DlPages(const char* command, DbSnapshot* moment)
     : capacity(lvmGetAllocatedPages(lvDb)), command(command), node(pkNewPage()), moment(moment),
       batch(HERE, lvmMaxBatch * lvmPageSize)
 {
@@ -75,7 +75,7 @@ bool DlPages::visitGroup(PageAddr map, const Visit& visit) { return visitEach(pa
 
 // ---- What is written of them ---------------------------------------------------------------------------------------
 
-DlDump::DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table, DbMoment* moment)
+DlDump::DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table, DbSnapshot* moment)
     : DlPages(command, moment), writer(output, isUpToDate), table(std::move(table)), told(clockMonotonicNs())
 {
 }

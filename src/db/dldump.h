@@ -15,12 +15,12 @@ enum DumpRc { // as messages show them
     dumpIncomplete = -15 // damaged pages were left out
 };
 
-class DbMoment;
+class DbSnapshot;
 
 class DlPages // reads them, for one thread
 {
 public:
-    explicit DlPages(const char* command, DbMoment* moment = nullptr); // of which they are; null: nobody changes them
+    explicit DlPages(const char* command, DbSnapshot* moment = nullptr); // of which they are; null: nobody changes them
     virtual ~DlPages() = default;
 
     // Both false: a visit has answered that.
@@ -42,7 +42,7 @@ protected:
 private:
     std::vector<PageAddr> pagesInUse(PageAddr map);
     bool wasKept(PageAddr page, std::byte* buffer);
-    DbMoment* const moment;
+    DbSnapshot* const moment;
     const CheckedBuffer batch;
 };
 
@@ -51,7 +51,7 @@ class DlDump final : public DlPages
 public:
     // Up to date: the database was halted in order, so that its log has nothing that its pages lack. Table: only this
     // one; empty: all of the database.
-    DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table = {}, DbMoment* moment = nullptr);
+    DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table = {}, DbSnapshot* moment = nullptr);
 
     // Both false: the output has failed.
     [[nodiscard]] bool writePages(); // every page in use, whatever else is damaged

@@ -14,7 +14,7 @@
 #include "db/icvolhist.h"
 #include "db/tmwaits.h"
 #include "kernel/pkthread.h"
-#include "kernel/workline.h"
+#include "kernel/pipeline.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -259,7 +259,7 @@ private:
     IcRecordWriter& writer;
     IcProgress& progress;
     IcPace& pace;
-    WorkLine<Batch> line{"IcPageReader", 6, 12, read};
+    Pipeline<Batch> line{"IcPageReader", 6, 12, read};
     Batch* batch = &line.next();
 };
 } // namespace

@@ -3,7 +3,7 @@
 
 #include "db/db_private.h"
 #include "kernel/pkthread.h"
-#include "kernel/workline.h"
+#include "kernel/pipeline.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -58,7 +58,7 @@ private:
         if (!batch.isWritten)
             outDiagf(HERE, "Pages from %u on could not be written to the database.", batch.pages[0].page);
     }
-    WorkLine<Batch> line{"IcPageWriter", 4, 12, write};
+    Pipeline<Batch> line{"IcPageWriter", 4, 12, write};
 };
 } // namespace
 

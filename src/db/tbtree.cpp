@@ -86,7 +86,7 @@ static int insertIntoLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes
     const TbBytes stored = tbStoredKey(node, key);
     if (!node.fits(stored.size(), data.size())) return needsRoom;
     const bool isEntitled = !txn || txn->inRollback || dbInRecovery();
-    if (!isEntitled && !dbHasUnowedPages() && !dbLendPages(*txn, false)) return treeNoDbSpace;
+    if (!isEntitled && !dbHasUnreservedPages() && !dbLendPages(*txn, false)) return treeNoDbSpace;
     if (txn) txn->insertedRows++;
     (void)POINT("tb.insert");
     putRow(txn, table, page, found.index, {stored, data}, undone);
@@ -149,7 +149,7 @@ static int replaceInLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const Tb
     const std::size_t needed = node.recordSpace(old.key.size(), data.size());
     if (needed > node.freeSpace() + freed) return needsRoom;
     if (txn && !undone) {
-        if (needed > freed && !dbHasUnowedPages() && !dbLendPages(*txn, false)) return treeNoDbSpace;
+        if (needed > freed && !dbHasUnreservedPages() && !dbLendPages(*txn, false)) return treeNoDbSpace;
         dbNoteRemoved(*txn, page.address(), needed < freed);
     }
     takeRow(txn, table, page, found.index, undone ? &undone->insertion : nullptr);

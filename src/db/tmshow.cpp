@@ -9,7 +9,7 @@
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "platform/clock.h"
-#include "platform/lockedsoon.h"
+#include "platform/timedlock.h"
 
 __attribute__((format(printf, 2, 3))) static void add(std::string& text, const char* format, ...)
 {
@@ -47,7 +47,7 @@ const char* tmParticipantName(int part)
 static void show(outStreamDesc* out, std::string (*describe)())
 {
     std::string text = "The transactions cannot be shown: a thread does not give their mutex back.\n";
-    if (const LockedSoon lock(tmMutex); lock) text = describe();
+    if (const TimedLock lock(tmMutex); lock) text = describe();
     outWriteText(out, text);
 }
 

@@ -8,7 +8,7 @@
 #include "command/admrights.h"
 #include "command/admsettings.h"
 #include "command/operands.h"
-#include "export/xibrought.h"
+#include "export/xiupload.h"
 #include "export/xiexportdefs.h"
 #include "inventory/imaccess.h"
 #include "inventory/imfs.h"
@@ -161,7 +161,7 @@ private:
     SESSDESC& sess;
     XiParms wanted;
     bool isRestarted = false, skipsKnown = false;
-    std::unique_ptr<XiBroughtFiles> files; // since the last preparation
+    std::unique_ptr<XiUpload> files; // since the last preparation
     int ofTxn = nodeOk;                    // the first failure since the program has ended a transaction
 };
 } // namespace
@@ -432,7 +432,7 @@ int Exchange::bringRule(const Verb& verb)
 
 bool Exchange::bringObject(const Verb& verb, bool mayAll)
 {
-    if (!files) files = std::make_unique<XiBroughtFiles>(sess, skipsKnown);
+    if (!files) files = std::make_unique<XiUpload>(sess, skipsKnown);
     if (!ofTxn && !mayAll) ofTxn = nodeNotAuthorized;
     if (!ofTxn && admIsArchRetProt()) ofTxn = nodeArchivesProtected;
     return files->take(verb, ofTxn);

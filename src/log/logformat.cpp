@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "kernel/admavail.h"
-#include "kernel/workline.h"
+#include "kernel/pipeline.h"
 #include "log/log_private.h"
 #include "log/lvmbulk.h"
 #include "messages/log.h"
@@ -77,7 +77,7 @@ static int formatSegments(std::uint32_t segments)
         std::uint32_t number = 0;
         bool isFormatted = true;
     };
-    WorkLine<Segment> line("LogFormat", 4, 8, [](Segment& segment) {
+    Pipeline<Segment> line("LogFormat", 4, 8, [](Segment& segment) {
         segment.isFormatted = logFormatPages(segment.number * logSegmentPages, logSegmentPages) == 0;
     });
     for (std::uint32_t number = 0; number < segments; number++) {
@@ -126,7 +126,7 @@ static std::optional<std::uint64_t> findNewestSegment(std::uint32_t segments)
         areGood &= first.areGood;
         newest = std::max(newest, first.newest);
     };
-    WorkLine<FirstPages> line("LogReadSlots", 8, 16, look);
+    Pipeline<FirstPages> line("LogReadSlots", 8, 16, look);
     for (std::uint32_t slot = 0; slot < segments;) {
         FirstPages& first = line.next();
         take(first);

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "kernel/check.h"
-#include "kernel/workline.h"
+#include "kernel/pipeline.h"
 #include "log/log_private.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
@@ -132,7 +132,7 @@ static std::vector<logLsn> readBases(std::uint32_t firstSlot, std::uint32_t endS
         bases.insert(bases.end(), slots.bases.begin(), slots.bases.end());
         if (damaged) damaged->insert(damaged->end(), slots.damaged.begin(), slots.damaged.end());
     };
-    WorkLine<Slots> line("LogReadSlots", 8, 16, readFirstPages);
+    Pipeline<Slots> line("LogReadSlots", 8, 16, readFirstPages);
     while (firstSlot < endSlot) {
         Slots& slots = line.next();
         take(slots);

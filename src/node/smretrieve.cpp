@@ -8,7 +8,7 @@
 #include "node/smagentsend.h"
 #include "node/smmediamount.h"
 #include "output/outmsg.h"
-#include "output/tellonce.h"
+#include "output/oncepersession.h"
 #include "session/data/smdata.h"
 #include "session/signon/smkind.h"
 #include "session/verbs/smcryptkey.h"

@@ -16,7 +16,7 @@
 #include "schedule/csplan.h"
 #include "schedule/cssettings.h"
 #include "schedule/cswindow.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 
 // ---- How many there may be -----------------------------------------------------------------------------------------
 

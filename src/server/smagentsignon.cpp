@@ -7,7 +7,7 @@
 #include "node/smagent.h"
 #include "output/outmsg.h"
 #include "server/smsessions.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 

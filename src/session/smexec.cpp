@@ -15,7 +15,7 @@
 #include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"
 #include "session/smcall.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "session/verbs/verbs.h"
 
 static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message, SignOnCode code)

@@ -18,7 +18,7 @@
 #include "session/smmounts.h"
 #include "session/smpartner.h"
 #include "session/smquery.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "session/smview.h"
 #include "session/verbs/verbs.h"
 

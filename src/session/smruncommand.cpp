@@ -4,7 +4,7 @@
 
 #include "command/command.h"
 #include "command/outcome.h"
-#include "command/unasked.h"
+#include "command/autorefresh.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "kernel/product.h"
@@ -58,7 +58,7 @@ static int runCommand(const CommandRun& run, outStreamDesc& out)
     cmd.administrator = run.administrator;
     cmd.text = run.text;
     cmd.impliedCommit = run.impliedCommit;
-    const AdmUnasked unasked(run.isUnasked);
+    const AdmAutoRefresh unasked(run.isAutoRefresh);
     if (run.session) cmd.session = run.session;
     return admCommand(cmd);
 }

@@ -13,7 +13,7 @@
 #include "process/media.h"
 #include "session/sm_private.h"
 #include "session/smplaces.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 
 smGlobals* SMV;
 

@@ -7,7 +7,7 @@
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "platform/clock.h"
-#include "platform/lockedsoon.h"
+#include "platform/timedlock.h"
 #include "session/sm_private.h"
 #include "session/smmounts.h"
 #include "session/smview.h"
@@ -60,7 +60,7 @@ static std::vector<Session> sessionsOfThread()
 {
     std::vector<Session> own;
     if (!SMV) return own;
-    if (const LockedSoon locked(SMV->mutex); locked)
+    if (const TimedLock locked(SMV->mutex); locked)
         for (const Session& sess : SMV->sessTable)
             if (sess->threadIndex == pkGetThreadIndex() || sess->sessNum == pkGetThreadContext().session)
                 own.push_back(sess);

@@ -18,7 +18,7 @@
 #include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
-#include "kernel/workline.h"
+#include "kernel/pipeline.h"
 #include "log/lvmbulk.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -378,7 +378,7 @@ public:
 
 private:
     const LvmCached cached{lvLog};
-    WorkLine<int> line{"LogReadAhead", 1, 1, [](int&) { logReadAhead(); }};
+    Pipeline<int> line{"LogReadAhead", 1, 1, [](int&) { logReadAhead(); }};
 };
 } // namespace
 

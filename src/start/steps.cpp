@@ -62,7 +62,7 @@
 #include "session/volumes/virtualvolume.h"
 #include "start/engine.h"
 #include "start/instance.h"
-#include "start/joints.h"
+#include "start/hooks.h"
 #include "start/keptvolumes.h"
 #include "storage/ss.h"
 #include "web/id.h"

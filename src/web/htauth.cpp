@@ -17,7 +17,7 @@
 #include "session/signon/smauth.h"
 #include "session/signon/smguess.h"
 #include "session/signon/token.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 
 static constexpr std::string_view prefixBegin = "/ADMIN/";
 static constexpr std::size_t longestName = 64;

@@ -49,7 +49,7 @@ void HtWriteSaid(HtPage& page, std::string_view text)
     page.html << text;
 }
 
-static bool runCommands(HtPage& page, const std::vector<std::string>& commands, bool isUnasked)
+static bool runCommands(HtPage& page, const std::vector<std::string>& commands, bool isAutoRefresh)
 {
     constexpr int width = 110;
     const auto show = [&page](std::string_view lines) {
@@ -60,7 +60,7 @@ static bool runCommands(HtPage& page, const std::vector<std::string>& commands, 
     };
     CommandRun run{page.visitor.administrator(), {}, width, show, std::make_shared<AdmSessionState>()};
     run.peer = page.output.session();
-    run.isUnasked = isUnasked;
+    run.isAutoRefresh = isAutoRefresh;
     run.impliedCommit = commands.size() == 1;
     page.html << "<pre>";
     int rc = RC_OK;

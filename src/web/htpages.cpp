@@ -80,7 +80,7 @@ static void HtGroupPage(HtPage& page, tmTxnDesc* txn)
     if (idGetGroupMembers(txn, name, members)) return HtErrorPage(page);
     page.begin(idTitle(group.title, name));
     writeHelp(page, group.help);
-    if (page.at.path.empty()) HtMorning(page, txn);
+    if (page.at.path.empty()) HtDashboard(page, txn);
     writeEntries(page, page.at, members);
 }
 

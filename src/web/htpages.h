@@ -11,7 +11,7 @@ std::string HtTitleFor(const HtPage& page, std::string title, const std::string&
 void HtElementPage(HtPage& page);
 void HtOperationPage(HtPage& page, tmTxnDesc* txn);
 void HtTaskPage(HtPage& page, tmTxnDesc* txn);
-void HtMorning(HtPage& page, tmTxnDesc* txn); // a part of the first page
+void HtDashboard(HtPage& page, tmTxnDesc* txn); // a part of the first page
 
 // The form of one or several commands. Its fields are what HtBuildCommands makes them of.
 void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtContext& returnTo);

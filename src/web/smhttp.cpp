@@ -21,7 +21,7 @@
 #include "session/session.h"
 #include "session/signon/smkind.h"
 #include "session/smconsole.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "session/verbs/verbs.h"
 #include "web/htpages.h"
 
@@ -165,7 +165,7 @@ static void greet(SESSDESC& sess, const HtVisitor& visitor)
         sess.id = visitor.administrator();
     }
     sess.isSignedOn = true;
-    smWelcomeStranger();
+    smNoteAuthenticated();
 }
 
 static void answerSignOn(SESSDESC& sess, BrowserOutput& output, const HttpRequest& request)

@@ -209,7 +209,7 @@ struct ReducedDatabase : testing::Test {
     {
         tmTxn& txn = *new tmTxn(HERE);
         deleteAndFill(txn);
-        dbReturnOwed(*dbParticipate(txn));
+        dbReturnReserved(*dbParticipate(txn));
         reduce();
         return txn;
     }

@@ -1,9 +1,9 @@
-#include "kernel/workline.h"
+#include "kernel/pipeline.h"
 
 #include <atomic>
 #include <stdexcept>
 
-TEST(WorkLine, GivesAllPiecesBackInTheirOrder)
+TEST(Pipeline, GivesAllPiecesBackInTheirOrder)
 {
     static constexpr int count = 2000;
     struct Piece {
@@ -17,7 +17,7 @@ TEST(WorkLine, GivesAllPiecesBackInTheirOrder)
             EXPECT_EQ(piece.square, seen * seen);
             seen++;
         };
-        WorkLine<Piece> line("Squares", threads, 5, [](Piece& piece) {
+        Pipeline<Piece> line("Squares", threads, 5, [](Piece& piece) {
             if (piece.number % 7 == 0) pkYieldThread();
             piece.square = piece.number * piece.number;
         });
@@ -33,12 +33,12 @@ TEST(WorkLine, GivesAllPiecesBackInTheirOrder)
     }
 }
 
-TEST(WorkLine, TellsWhatTheWorkHasThrownAndFinishesTheRest)
+TEST(Pipeline, TellsWhatTheWorkHasThrownAndFinishesTheRest)
 {
     pkInitThreads();
     std::atomic<int> done{0};
     {
-        WorkLine<int> line("Work", 2, 4, [&done](int& piece) {
+        Pipeline<int> line("Work", 2, 4, [&done](int& piece) {
             if (piece == 2) throw std::runtime_error("2");
             done++;
         });

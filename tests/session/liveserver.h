@@ -16,7 +16,7 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 #include "session/data/smdata.h"
 #include "session/methods/tcp.h"
 #include "session/signon/smkind.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "support/client.h"
 #include "support/server.h"
 

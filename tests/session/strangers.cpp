@@ -109,12 +109,12 @@ TEST_F(LiveServer, ACrowdFromManyAddressesKeepsOutNobodyWhoWasThereBefore)
 TEST_F(LiveServer, ACrowdFromOneMachineKeepsOutNoneOfItsNeighbours)
 {
     const auto hasRoomFor = [](const char* address) {
-        smMeetStranger(address);
-        return smHasRoomForStranger();
+        smNotePeer(address);
+        return smHasRoomForPeer();
     };
     std::vector<std::function<int()>> crowd(500);
-    smMeetStranger("2001:db8::1");
-    for (std::function<int()>& one : crowd) one = smAsStranger({});
+    smNotePeer("2001:db8::1");
+    for (std::function<int()>& one : crowd) one = smAsUnauthenticated({});
     for (int i = 0; i < 20; i++) {
         (void)hasRoomFor("2001:db8::1");
         EXPECT_TRUE(hasRoomFor("2001:db8::2"));

@@ -19,7 +19,7 @@
 #include "session/methods/comminit.h"
 #include "session/methods/ssl.h"
 #include "session/smmonitor.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "support/testfolder.h"
 
 using Bytes = std::vector<std::byte>;
@@ -53,7 +53,7 @@ static std::vector<std::weak_ptr<smConnection>> running GUARDED_BY(mutex);
 
 static int runEcho(const Connection& connection)
 {
-    smWelcomeStranger();
+    smNoteAuthenticated();
     {
         const Locked locked(mutex);
         running.push_back(connection);

@@ -17,7 +17,7 @@
 #include "session/methods/tcp.h"
 #include "session/session.h"
 #include "session/smcancel.h"
-#include "start/joints.h"
+#include "start/hooks.h"
 #include "support/agentpath.h"
 #include "support/server.h"
 

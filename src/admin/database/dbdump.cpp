@@ -5,7 +5,7 @@
 #include "command/admchange.h"
 #include "db/buf.h"
 #include "db/db.h"
-#include "db/dbmoment.h"
+#include "db/dbsnapshot.h"
 #include "db/dldump.h"
 #include "db/icvolhist.h"
 #include "kernel/pkthread.h"
@@ -88,7 +88,7 @@ static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
 }
 
 // Others are held back only until all is on the volumes: a stream can wait for its next one for long.
-static bool begin(const Request& wanted, const DumpStatus& status, std::optional<DbMoment>& moment)
+static bool begin(const Request& wanted, const DumpStatus& status, std::optional<DbSnapshot>& moment)
 {
     std::optional<DbHold> hold;
     if (wanted.isConsistent && !holdBack(hold, status)) return false;
@@ -105,7 +105,7 @@ static bool begin(const Request& wanted, const DumpStatus& status, std::optional
 
 static DumpRc write(const Request& wanted, DumpStatus& status, AsSdOutput& stream)
 {
-    std::optional<DbMoment> moment;
+    std::optional<DbSnapshot> moment;
     if (!begin(wanted, status, moment)) return dumpCancelled;
     Output output(stream, status);
     DlDump dump(output, commandName, wanted.isConsistent, {}, moment ? &*moment : nullptr);

@@ -65,13 +65,13 @@ static AdmRc testConditions(admCmdDesc& cmd)
     pkMutex mutex("&diagMutex");
     pkCondition changed;
     int asleep = 0;
-    bool isMorning = false;
+    bool isDashboard = false;
     std::vector<ThreadIndex> threads(sleepers, -1);
     const auto sleep = [&] {
         const Locked lock(mutex);
         asleep++;
         changed.broadcast();
-        while (!isMorning) changed.wait(mutex);
+        while (!isDashboard) changed.wait(mutex);
         return 0;
     };
     int started = 0;
@@ -79,7 +79,7 @@ static AdmRc testConditions(admCmdDesc& cmd)
     {
         const Locked lock(mutex);
         while (asleep < started) changed.wait(mutex);
-        isMorning = true;
+        isDashboard = true;
         changed.broadcast();
     }
     for (const ThreadIndex thread : threads) pkJoinThread(thread);

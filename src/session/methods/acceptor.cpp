@@ -5,7 +5,7 @@
 
 #include "messages/session.h"
 #include "output/outmsg.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 
 Acceptor::~Acceptor()
 {
@@ -41,8 +41,8 @@ int Acceptor::acceptConnections()
 
 bool Acceptor::serve(Socket connected) const
 try {
-    smMeetStranger(socketPeer(connected).address);
-    if (!smHasRoomForStranger()) return true; // which closes the connection
+    smNotePeer(socketPeer(connected).address);
+    if (!smHasRoomForPeer()) return true; // which closes the connection
     return kind.serve(std::move(connected));
 } catch (const std::bad_alloc&) {
     outMsgf(kind.noMemory);
@@ -51,7 +51,7 @@ try {
 
 bool startSessionThread(std::function<int()> runSession)
 {
-    if (pkCreateThread("SessionThread", smAsStranger(std::move(runSession))) == 0) return true;
+    if (pkCreateThread("SessionThread", smAsUnauthenticated(std::move(runSession))) == 0) return true;
     outMsgf(TCP_THREAD_CREATIONS);
     return false;
 }

@@ -5,7 +5,7 @@
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "output/instrument.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 
 SslConnection::SslConnection(Socket connected, const TcpPortKind& kind)
     : TcpConnection(std::move(connected), kind.methodName, kind.isClientPort), context(sslRenewed(kind.tls)),

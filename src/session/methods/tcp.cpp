@@ -4,7 +4,7 @@
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "session/methods/tcp_private.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 
 TcpConnection::TcpConnection(Socket socket, const char* methodName, std::optional<bool> isClientPort)
     : SocketConnection(std::move(socket),

@@ -12,7 +12,7 @@
 #include "output/trace.h"
 #include "session/signon/smguess.h"
 #include "session/signon/smsignon.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 

@@ -7,7 +7,7 @@
 #include "session/signon/smkind_private.h"
 #include "session/sm_private.h"
 #include "session/smplaces.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "session/verbs/verbs.h"
 
 static constexpr unsigned partner = saysMore | usesAnyPort;
@@ -56,7 +56,7 @@ void smNoteSignedOn(SESSDESC& sess)
 {
     sess.isSignedOn = true;
     sess.longestVerb = longVerbLimit;
-    smWelcomeStranger();
+    smNoteAuthenticated();
 }
 
 void smRunSession(SESSDESC& sess, SignOn& signOn)

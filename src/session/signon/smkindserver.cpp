@@ -14,7 +14,7 @@
 #include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"
 #include "session/signon/smrequest.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "session/verbs/verbs.h"
 
 // ---- Keys ----------------------------------------------------------------------------------------------------------

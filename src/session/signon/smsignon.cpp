@@ -15,7 +15,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "session/smaffinity.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 

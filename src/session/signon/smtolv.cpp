@@ -10,7 +10,7 @@
 #include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"
 #include "session/signon/smpw.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "session/verbs/verbs.h"
 
 namespace

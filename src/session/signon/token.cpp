@@ -12,7 +12,7 @@
 #include "output/dump.h"
 #include "platform/crypto.h"
 #include "session/signon/smguess.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 
 static constexpr Date firstDate{100, 1, 1, 0, 0, 0}; // times are seconds from here
 static constexpr std::size_t timeSize = 4, sizeBesideName = 7;

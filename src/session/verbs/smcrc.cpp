@@ -7,7 +7,7 @@
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "session/verbs/smtrans_private.h"
 #include "session/verbs/verbs.h"
 

@@ -10,7 +10,7 @@
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/smstream.h"
 #include "session/verbs/verbcheck.h"

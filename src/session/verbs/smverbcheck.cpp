@@ -3,7 +3,7 @@
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "session/session.h"
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 #include "session/verbs/verbcheck.h"
 #include "session/verbs/verbinfo.h"
 #include "session/verbs/verbs.h"

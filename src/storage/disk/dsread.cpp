@@ -1,7 +1,7 @@
 // Reading from disk volumes. Each frame's block header tells where it was written: one that lies elsewhere, or is an
 // older one, is found here; what the frame holds is tested by whoever gets it.
 #include "messages/storage.h"
-#include "output/tellonce.h"
+#include "output/oncepersession.h"
 #include "storage/disk/ds_private.h"
 
 static constexpr std::size_t framesAtOnce = 8; // some more than the disk reads at once

@@ -4,7 +4,7 @@
 
 #include "device/mms/mms.h"
 #include "messages/storage.h"
-#include "output/tellonce.h"
+#include "output/oncepersession.h"
 #include "platform/clock.h"
 #include "storage/sequential/as_private.h"
 #include "storage/sequential/asshared.h"

@@ -300,7 +300,7 @@ AsSdInput::~AsSdInput()
 void AsSdInput::startAhead()
 {
     static constexpr std::size_t pieces = 8;
-    ahead = std::make_unique<WorkLine<Ahead>>("AsReadAhead", 4, pieces, [this](Ahead& piece) {
+    ahead = std::make_unique<Pipeline<Ahead>>("AsReadAhead", 4, pieces, [this](Ahead& piece) {
         piece.rc = volume->readAhead(piece.number, piece.block, piece.size);
     });
     for (nextAhead = 0; nextAhead + 1 < pieces; ahead->give()) ahead->next().number = nextAhead++;

@@ -21,7 +21,7 @@
 #include <vector>
 
 #include "device/pvr.h"
-#include "kernel/workline.h"
+#include "kernel/pipeline.h"
 #include "storage/ss.h"
 
 struct AsSdVolumes {
@@ -142,7 +142,7 @@ private:
     };
     const bool readsAhead; // then nobody asks for places
     std::uint64_t nextAhead = 0;
-    std::unique_ptr<WorkLine<Ahead>> ahead; // of the open volume
+    std::unique_ptr<Pipeline<Ahead>> ahead; // of the open volume
 };
 
 // What one volume says of itself, whatever place it has in its stream.

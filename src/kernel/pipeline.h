@@ -1,7 +1,7 @@
 // Pieces of work that other threads do while the caller prepares the next ones. He gets them back in the order in which
 // he gave them away, as often as he likes:
 //
-//     WorkLine<Batch> line("Reader", 4, 8, [](Batch& batch) { ... }); // 4 threads, 8 pieces
+//     Pipeline<Batch> line("Reader", 4, 8, [](Batch& batch) { ... }); // 4 threads, 8 pieces
 //     Batch& batch = line.next();                                     // new, or done: here he sees how it went
 //     ... fill it ...
 //     line.give();                                                    // that one
@@ -18,11 +18,11 @@
 #include "kernel/pkthread.h"
 #include "platform/mutex.h"
 
-template <typename Piece> class WorkLine
+template <typename Piece> class Pipeline
 {
 public:
     // Without any thread the caller does the work himself as he gives it.
-    WorkLine(const char* name, int threadCount, std::size_t pieceCount, std::function<void(Piece&)> work)
+    Pipeline(const char* name, int threadCount, std::size_t pieceCount, std::function<void(Piece&)> work)
         : work(std::move(work)), slots(pieceCount)
     {
         const auto run = [this, context = pkGetThreadContext()] {
@@ -34,7 +34,7 @@ public:
         for (int i = 0; i < threadCount; i++)
             if (ThreadIndex thread; pkCreateThread(name, run, &thread) == 0) threads.push_back(thread);
     }
-    ~WorkLine() // all that was given has been done then
+    ~Pipeline() // all that was given has been done then
     {
         {
             const Locked lock(mutex);
@@ -43,8 +43,8 @@ public:
         }
         for (const ThreadIndex thread : threads) pkJoinThread(thread);
     }
-    WorkLine(const WorkLine&) = delete;
-    WorkLine& operator=(const WorkLine&) = delete;
+    Pipeline(const Pipeline&) = delete;
+    Pipeline& operator=(const Pipeline&) = delete;
 
     Piece& next() // the one that was given longest ago; waits for it
     {

@@ -51,7 +51,7 @@ void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap)
     removed.leavesWithGaps += leavesGap;
 }
 
-void dbReturnOwed(dbTxnDesc& txn)
+void dbReturnReserved(dbTxnDesc& txn)
 {
     if (txn.removed.rows.exchange(0) != 0) removingTxns--;
 }
@@ -67,7 +67,7 @@ static std::uint64_t owedTo(const dbTxnDesc& txn)
            pagesOfLeaf * rowsToCome;
 }
 
-std::uint64_t dbCountOwedPages()
+std::uint64_t dbCountReservedPages()
 {
     static pkMutex counting("owed pages");
     const Locked lock(counting);
@@ -76,10 +76,10 @@ std::uint64_t dbCountOwedPages()
     return now;
 }
 
-std::uint64_t dbOwedPages()
+std::uint64_t dbReservedPages()
 {
     const std::uint64_t most = owed;
-    return most <= dbFreePages() / 2 ? most : dbCountOwedPages();
+    return most <= dbFreePages() / 2 ? most : dbCountReservedPages();
 }
 
 // To delete takes some room, too: for what is left of an aggregate, say. For that there are so many pages more than are
@@ -87,17 +87,17 @@ std::uint64_t dbOwedPages()
 static constexpr std::uint64_t forRemoving = 128;
 static std::atomic<std::uint64_t> lent{0};
 
-static bool hasUnowedPages(std::uint64_t beyond = 0)
+static bool hasUnreservedPages(std::uint64_t beyond = 0)
 {
     static constexpr std::uint64_t forOthersAtOnce = 32; // who looked at the same time and has not changed it yet
     if (removingTxns == 0) return true;
     const std::uint64_t free = dbFreePages(), kept = beyond + forOthersAtOnce;
-    return free >= owed + kept || free >= dbCountOwedPages() + kept;
+    return free >= owed + kept || free >= dbCountReservedPages() + kept;
 }
 
-bool dbHasUnowedPages()
+bool dbHasUnreservedPages()
 {
-    const bool has = hasUnowedPages(forRemoving);
+    const bool has = hasUnreservedPages(forRemoving);
     if (has && lent != 0) lent = 0;
     return has;
 }
@@ -187,7 +187,7 @@ static std::pair<PageAddr, Join> takeWaiting()
 
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key)
 {
-    const bool isPossible = !dbInRecovery() && hasUnowedPages(); // a restart may need all that is left of the log
+    const bool isPossible = !dbInRecovery() && hasUnreservedPages(); // a restart may need all that is left of the log
     if (!isPossible || tbJoinNodes(txn, table, key) == TbJoined::noRoom) dbJoinLater(table.name, leaf, key);
 }
 
@@ -198,7 +198,7 @@ static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
     const std::shared_ptr<dbObjDesc> table = dbFindObject(join.table);
     TbJoined joined = TbJoined::none;
     if (!table || table->kind != objTable) return joined;
-    do joined = hasUnowedPages() ? tbJoinNodes(txn, *table, join.key) : TbJoined::noRoom;
+    do joined = hasUnreservedPages() ? tbJoinNodes(txn, *table, join.key) : TbJoined::noRoom;
     while (--most > 0 && joined == TbJoined::some);
     return joined;
 }
@@ -207,7 +207,7 @@ static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
 static bool joinSome()
 try {
     int most = 5000; // some 20 ms
-    if (!anyWaits || !hasUnowedPages() || !DbSpareLog(dbStructureBytes)) return false;
+    if (!anyWaits || !hasUnreservedPages() || !DbSpareLog(dbStructureBytes)) return false;
     tmTxn txn(HERE); // aborts: joins stay all the same, and nobody waits for the log
     dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
     if (!participant) return false;

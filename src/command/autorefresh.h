@@ -3,13 +3,13 @@
 
 #include <utility>
 
-class AdmUnasked
+class AdmAutoRefresh
 {
 public:
-    explicit AdmUnasked(bool isUnasked) : before(std::exchange(current, isUnasked)) {}
-    ~AdmUnasked() { current = before; }
-    AdmUnasked(const AdmUnasked&) = delete;
-    AdmUnasked& operator=(const AdmUnasked&) = delete;
+    explicit AdmAutoRefresh(bool isAutoRefresh) : before(std::exchange(current, isAutoRefresh)) {}
+    ~AdmAutoRefresh() { current = before; }
+    AdmAutoRefresh(const AdmAutoRefresh&) = delete;
+    AdmAutoRefresh& operator=(const AdmAutoRefresh&) = delete;
     static bool isSo() { return current; } // for the commands of this thread
 
 private:

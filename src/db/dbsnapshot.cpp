@@ -1,4 +1,4 @@
-#include "db/dbmoment.h"
+#include "db/dbsnapshot.h"
 
 #include <atomic>
 #include <cerrno>
@@ -8,10 +8,10 @@
 #include "kernel/pkmem.h"
 #include "output/outmsg.h"
 
-static std::atomic<DbMoment*> current{nullptr}; // changes under the mutex
-pkMutex DbMoment::mutex("database moment");
+static std::atomic<DbSnapshot*> current{nullptr}; // changes under the mutex
+pkMutex DbSnapshot::mutex("database moment");
 
-DbMoment::DbMoment()
+DbSnapshot::DbSnapshot()
 {
     const std::string path = psInInstance("dump.pages");
     const Locked lock(mutex);
@@ -21,13 +21,13 @@ DbMoment::DbMoment()
     current = this;
 }
 
-DbMoment::~DbMoment()
+DbSnapshot::~DbSnapshot()
 {
     const Locked lock(mutex);
     current = nullptr;
 }
 
-void DbMoment::add(std::uint32_t page)
+void DbSnapshot::add(std::uint32_t page)
 {
     const PagePointer old = pkNewPage();
     lvmPage wanted{page, old.get()};
@@ -41,15 +41,15 @@ void DbMoment::add(std::uint32_t page)
     places.emplace(page, place);
 }
 
-void DbMoment::keep(std::span<const lvmPage> pages)
+void DbSnapshot::keep(std::span<const lvmPage> pages)
 {
     if (!current) return;
     const Locked lock(mutex);
-    if (DbMoment* const moment = current)
+    if (DbSnapshot* const moment = current)
         for (const lvmPage& one : pages) moment->add(one.page);
 }
 
-bool DbMoment::fetch(std::uint32_t page, std::byte* buffer)
+bool DbSnapshot::fetch(std::uint32_t page, std::byte* buffer)
 {
     const Locked lock(mutex);
     const auto at = places.find(page);
@@ -62,7 +62,7 @@ bool DbMoment::fetch(std::uint32_t page, std::byte* buffer)
     return false;
 }
 
-bool DbMoment::isWhole()
+bool DbSnapshot::isWhole()
 {
     const Locked lock(mutex);
     return !error;

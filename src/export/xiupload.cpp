@@ -1,18 +1,18 @@
-#include "export/xibrought.h"
+#include "export/xiupload.h"
 
 #include "node/node.h"
 #include "session/data/smdata.h"
 
 // ---- The conversation ----------------------------------------------------------------------------------------------
 
-bool XiBroughtLine::begin()
+bool XiUploadInput::begin()
 {
     isAnswered = false;
     return !SmBeginDataRecv(sess);
 }
 
 // Before the data, so that none is sent in vain.
-bool XiBroughtLine::answer(const XiAccepted& file, int reason)
+bool XiUploadInput::answer(const XiAccepted& file, int reason)
 {
     namespace V = vb::XIInsertResp;
     VerbBuilder verb(VB_XIInsertResp);
@@ -23,7 +23,7 @@ bool XiBroughtLine::answer(const XiAccepted& file, int reason)
     return !SmSendVerb(sess, verb) && !SmFlushVerb(sess);
 }
 
-XiRc XiBroughtLine::nextData(std::span<const std::byte>& piece)
+XiRc XiUploadInput::nextData(std::span<const std::byte>& piece)
 {
     std::size_t received = 0;
     buffer.resize(64 * 1024);
@@ -32,7 +32,7 @@ XiRc XiBroughtLine::nextData(std::span<const std::byte>& piece)
     return xiOk;
 }
 
-bool XiBroughtLine::end(int& reason)
+bool XiUploadInput::end(int& reason)
 {
     static constexpr std::uint8_t wantsNoMore = 2;
     std::span<const std::byte> rest; // more than its size
@@ -119,7 +119,7 @@ static XiSpaceMgRecord migratedOf(const Verb& verb)
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
 // It always looks for what is here already, as nobody else keeps a filespace from getting its files twice.
-XiBroughtFiles::XiBroughtFiles(SESSDESC& sess, bool skipsKnown) : sess(sess), skipsKnown(skipsKnown)
+XiUpload::XiUpload(SESSDESC& sess, bool skipsKnown) : sess(sess), skipsKnown(skipsKnown)
 {
     parms.isImport = parms.mergeFilespaces = true;
     parms.administrator = sess.id;
@@ -128,7 +128,7 @@ XiBroughtFiles::XiBroughtFiles(SESSDESC& sess, bool skipsKnown) : sess(sess), sk
 }
 
 template <typename Record>
-int XiBroughtFiles::bring(const XiLayout<Record>& layout, const Record& record, XiRc (XiFileImport::*read)())
+int XiUpload::bring(const XiLayout<Record>& layout, const Record& record, XiRc (XiFileImport::*read)())
 {
     if (!IsValidDate(record.inserted)) return nodeInvalidVerb;
     if (!std::exchange(import.isInTxn, true)) {
@@ -146,7 +146,7 @@ int XiBroughtFiles::bring(const XiLayout<Record>& layout, const Record& record, 
     return rc && !import.refusal ? nodeInternal : import.refusal;
 }
 
-int XiBroughtFiles::bring(const Verb& verb)
+int XiUpload::bring(const Verb& verb)
 {
     const bool isBackup = verb.code() == VB_XIBackup, isArchive = verb.code() == VB_XIArchive;
     const Date end = isBackup    ? verb[vb::XIBackup::deactivateDate]
@@ -159,7 +159,7 @@ int XiBroughtFiles::bring(const Verb& verb)
 }
 
 // Those without a place do not keep the program from learning which others have none.
-bool XiBroughtFiles::take(const Verb& verb, int& reason)
+bool XiUpload::take(const Verb& verb, int& reason)
 {
     const bool onlyDeactivates = verb.code() == VB_XIBackup && verb[vb::XIBackup::deactivateOnly];
     const bool mayBeKnown = onlyDeactivates || (skipsKnown && verb.code() != VB_XISpaceMg);
@@ -170,7 +170,7 @@ bool XiBroughtFiles::take(const Verb& verb, int& reason)
     return goesOn;
 }
 
-int XiBroughtFiles::endTxn(int reason)
+int XiUpload::endTxn(int reason)
 {
     if (!import.isInTxn) return reason;
     smClearSessInTxn(sess);

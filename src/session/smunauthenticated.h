@@ -15,13 +15,13 @@
 // stranger: the crowd from the address that has the most, in the network that has the most. A new peer of that crowd
 // is refused when another one was let in within the last millisecond. An address from which a client has signed on has
 // ten places of its own.
-bool smHasRoomForStranger();
+bool smHasRoomForPeer();
 
 // What the thread of an accepted connection runs. Its peer counts as a stranger from now on, until it has signed on or
 // the routine is gone.
-std::function<int()> smAsStranger(std::function<int()> runSession);
-void smMeetStranger(const std::string& address); // of whoever has just connected
-void smWelcomeStranger();                        // it has signed on
+std::function<int()> smAsUnauthenticated(std::function<int()> runSession);
+void smNotePeer(const std::string& address); // of whoever has just connected
+void smNoteAuthenticated();                        // it has signed on
 
 // ---- What is said about them ---------------------------------------------------------------------------------------
 

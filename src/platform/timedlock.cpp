@@ -1,5 +1,5 @@
 // Looks again and again, since a mutex that hangs never wakes anybody.
-#include "platform/lockedsoon.h"
+#include "platform/timedlock.h"
 
 #include "platform/thread.h"
 
@@ -13,13 +13,13 @@ static bool acquireSoon(pkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS
     return false;
 }
 
-LockedSoon::LockedSoon(pkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS : mutex(mutex),
+TimedLock::TimedLock(pkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS : mutex(mutex),
                                                                    taken(acquireSoon(mutex)),
                                                                    isHeld(mutex.heldByMe())
 {
 }
 
-LockedSoon::~LockedSoon() NO_THREAD_SAFETY_ANALYSIS
+TimedLock::~TimedLock() NO_THREAD_SAFETY_ANALYSIS
 {
     if (taken) mutex.release();
 }

@@ -5,10 +5,10 @@
 #include "export/xiimportfiles.h"
 #include "session/session.h"
 
-class XiBroughtLine final : public XiInput, public XiRecords // from the program, one object at a time
+class XiUploadInput final : public XiInput, public XiRecords // from the program, one object at a time
 {
 public:
-    XiBroughtLine(SESSDESC& sess, const XiParms& parms) : XiRecords(*this, parms), sess(sess) {}
+    XiUploadInput(SESSDESC& sess, const XiParms& parms) : XiRecords(*this, parms), sess(sess) {}
     XiRc open() override { return xiOk; }
     XiRc read(std::span<std::byte>) override { return xiProtocol; }
     XiRc nextData(std::span<const std::byte>& piece) override;
@@ -26,13 +26,13 @@ private:
 };
 
 // What comes between two ends of transactions lasts together, or not at all. Reasons are those of client nodes.
-class XiBroughtFiles
+class XiUpload
 {
 public:
-    XiBroughtFiles(SESSDESC& sess, bool skipsKnown);
-    ~XiBroughtFiles() { (void)files.end(xiSuspended); } // the program can go on in another session
-    XiBroughtFiles(const XiBroughtFiles&) = delete;
-    XiBroughtFiles& operator=(const XiBroughtFiles&) = delete;
+    XiUpload(SESSDESC& sess, bool skipsKnown);
+    ~XiUpload() { (void)files.end(xiSuspended); } // the program can go on in another session
+    XiUpload(const XiUpload&) = delete;
+    XiUpload& operator=(const XiUpload&) = delete;
 
     // One object with all its data, which is passed over when there is a reason. False: the session has ended.
     [[nodiscard]] bool take(const Verb& verb, int& reason);
@@ -47,7 +47,7 @@ private:
     SESSDESC& sess;
     const bool skipsKnown;
     XiParms parms{};
-    XiBroughtLine line{sess, parms};
+    XiUploadInput line{sess, parms};
     XiImport import{parms, line, line};
     XiFileImport files{import};
     std::string node{}, filespace{}; // of the open transaction

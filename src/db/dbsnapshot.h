@@ -9,13 +9,13 @@
 #include "platform/file.h"
 #include "platform/mutex.h"
 
-class DbMoment // one at a time
+class DbSnapshot // one at a time
 {
 public:
-    DbMoment();  // now: nobody changes the database, and all changes are on its volumes
-    ~DbMoment(); // others can have gone on long before
-    DbMoment(const DbMoment&) = delete;
-    DbMoment& operator=(const DbMoment&) = delete;
+    DbSnapshot();  // now: nobody changes the database, and all changes are on its volumes
+    ~DbSnapshot(); // others can have gone on long before
+    DbSnapshot(const DbSnapshot&) = delete;
+    DbSnapshot& operator=(const DbSnapshot&) = delete;
 
     // What the page held then, if it has been written since. Asked after the page was read: false: that is it.
     bool fetch(std::uint32_t page, std::byte* buffer);

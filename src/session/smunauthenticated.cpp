@@ -1,5 +1,5 @@
 // The limits for peers that have not signed on. Each is known to the thread that works for it, and to nobody else.
-#include "session/smstranger.h"
+#include "session/smunauthenticated.h"
 
 #include <algorithm>
 #include <map>
@@ -165,7 +165,7 @@ void Stranger::welcome()
     tellAll();
 }
 
-std::function<int()> smAsStranger(std::function<int()> runSession)
+std::function<int()> smAsUnauthenticated(std::function<int()> runSession)
 {
     return [stranger = std::make_shared<Stranger>(lastMet), runSession = std::move(runSession)] {
         stranger->begin();
@@ -173,7 +173,7 @@ std::function<int()> smAsStranger(std::function<int()> runSession)
     };
 }
 
-void smWelcomeStranger()
+void smNoteAuthenticated()
 {
     if (mine) mine->welcome();
 }
@@ -242,9 +242,9 @@ static void sendOldestAway(const CrowdSize& most)
             return (void)SmAbortSession(*sess, TermReason::severed);
 }
 
-void smMeetStranger(const std::string& address) { lastMet = address; }
+void smNotePeer(const std::string& address) { lastMet = address; }
 
-bool smHasRoomForStranger()
+bool smHasRoomForPeer()
 {
     constexpr std::uint64_t restNs = 1'000'000; // peers that come back at once would keep the server busy
     static std::uint64_t lastExchangeNs = 0;

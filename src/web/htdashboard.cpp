@@ -201,7 +201,7 @@ static void writeAnswer(HtPage& page, const Source& source, const Answer& answer
     }
 }
 
-void HtMorning(HtPage& page, tmTxnDesc* txn)
+void HtDashboard(HtPage& page, tmTxnDesc* txn)
 {
     const std::string& administrator = page.visitor.administrator();
     if (admMayQuery(administrator)) return;
