@@ -76,7 +76,7 @@ struct SqlMore {
 struct SqlFrom { // where a scan begins: at these values of the first key columns, or behind them
     std::span<const SqlValue> key;
     bool isInclusive = true;
-    const SqlValue* last = nullptr; // rows whose first column is above it are not wanted; null: all are
+    const SqlValue* last = nullptr;      // rows whose first column is above it are not wanted; null: all are
     std::span<const SqlLimits> limits{}; // the same for the other columns that the table names
 
     SqlFrom inFirst(std::size_t columns) const // for the rows in which the others lie

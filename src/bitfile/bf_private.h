@@ -89,7 +89,7 @@ public:
     tmTxnDesc* const txn;
     bool hasFailed = false; // half of a change is made: it must not commit
     bool leavesToShred = false;
-    std::uint32_t shredCount = 0; // at least, also in a pool that no longer shreds
+    std::uint32_t shredCount = 0;          // at least, also in a pool that no longer shreds
     std::set<std::int32_t> lessCopiedTo{}; // pools that have lost copies which the next backup must make again
 
     struct Open {                                // the bitfile that is being stored

@@ -31,8 +31,8 @@ struct alignas(64) bufDesc {
     std::atomic<logLsn> nextRecLsn{0}; // the same for what the copy does not hold
     std::atomic<BufCopy> copy{BufCopy::none};
     std::atomic<bool> isDirty{false};
-    std::atomic<bool> isTemporary{false}; // its changes are not logged
-    std::atomic<std::uint8_t> uses{0};    // so many turns of the clock it stays; counts down
+    std::atomic<bool> isTemporary{false};  // its changes are not logged
+    std::atomic<std::uint8_t> uses{0};     // so many turns of the clock it stays; counts down
     std::atomic<std::uint64_t> version{0}; // of what the frame holds: another one with each change and each page
 };
 static_assert(sizeof(bufDesc) == 64);

@@ -372,9 +372,10 @@ std::string dbDescribeImage(const DbLogRecord& record);
 std::uint64_t dbFreePages(); // without those that temporary tables keep others from
 
 // Pages that rollbacks may need (dbreserved.cpp).
-std::uint64_t dbReservedPages();           // or more, as long as free ones abound
-std::uint64_t dbCountReservedPages();      // exactly; looks at every transaction
-[[nodiscard]] bool dbHasUnreservedPages(); // false: the database is full; rows may leave, but take no more room than before
+std::uint64_t dbReservedPages();      // or more, as long as free ones abound
+std::uint64_t dbCountReservedPages(); // exactly; looks at every transaction
+[[nodiscard]] bool
+dbHasUnreservedPages(); // false: the database is full; rows may leave, but take no more room than before
 // For a row or a split, when the database is full: who deletes rows may have that, and for each put two others.
 [[nodiscard]] bool dbLendPages(const dbTxnDesc& txn, bool isForSplit);
 void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // about to happen; the leaf is latched

@@ -297,7 +297,7 @@ bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
     if (needed <= granted) return true;
     if (const int delay = delayMs; delay > 0 && !txn.neverWaitsForLog && !txn.isVital) {
         pkDelayThread(static_cast<std::uint32_t>(delay)); // by what it writes, not for each change
-        logCheckTxnDelay(); // nobody else may come soon
+        logCheckTxnDelay();                               // nobody else may come soon
         if (tmIsCondemned(txn.tid)) return false;
     }
     const std::uint64_t more = needed + stretch - granted;

@@ -12,8 +12,8 @@
 #include "messages/db.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
-#include "platform/timedlock.h"
 #include "platform/point.h"
+#include "platform/timedlock.h"
 
 // ---- The table of transactions -------------------------------------------------------------------------------------
 

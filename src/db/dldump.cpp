@@ -3,8 +3,8 @@
 #include "db/dldump.h"
 
 #include "db/db_private.h"
-#include "db/dbsnapshot.h"
 #include "db/dbsmp.h"
+#include "db/dbsnapshot.h"
 #include "db/tbcol.h"
 #include "messages/log.h"
 #include "output/outmsg.h"

@@ -51,7 +51,8 @@ class DlDump final : public DlPages
 public:
     // Up to date: the database was halted in order, so that its log has nothing that its pages lack. Table: only this
     // one; empty: all of the database.
-    DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table = {}, DbSnapshot* moment = nullptr);
+    DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table = {},
+           DbSnapshot* moment = nullptr);
 
     // Both false: the output has failed.
     [[nodiscard]] bool writePages(); // every page in use, whatever else is damaged

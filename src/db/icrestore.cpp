@@ -2,8 +2,8 @@
 #include "db/icrestore.h"
 
 #include "db/db_private.h"
-#include "kernel/pkthread.h"
 #include "kernel/pipeline.h"
+#include "kernel/pkthread.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"

@@ -80,9 +80,9 @@ protected:
         return rc;
     }
 
-    std::uint32_t reads GUARDED_BY(mutex) = 0;      // this block, just now; 0: none
+    std::uint32_t reads GUARDED_BY(mutex) = 0;        // this block, just now; 0: none
     std::uint64_t readsSinceNs GUARDED_BY(mutex) = 0; // without the way to it
-    std::unique_ptr<Drive> drive GUARDED_BY(mutex); // null: it is not open
+    std::unique_ptr<Drive> drive GUARDED_BY(mutex);   // null: it is not open
     bool isUnforced GUARDED_BY(mutex) = false;
     unsigned itsLosses GUARDED_BY(mutex) = 0;
 

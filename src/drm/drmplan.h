@@ -72,11 +72,11 @@ struct DrmPlan {
     DrmPrParms& parms;
     std::string prefix, instructionsPrefix; // absolute
     Date date = LocalDate();
-    std::optional<Machine> machine{}; // that holds the server
+    std::optional<Machine> machine{};                   // that holds the server
     std::vector<DrmPrPool> copyPools{}, primaryPools{}; // those for active data are among the first
-    std::set<std::string> classes{}; // whose volumes are needed
-    Date backupDate{};               // of the newest database backup; or none
-    std::uint32_t backupSeries = 0;  // its number
+    std::set<std::string> classes{};                    // whose volumes are needed
+    Date backupDate{};                                  // of the newest database backup; or none
+    std::uint32_t backupSeries = 0;                     // its number
 
     // How a stanza is named that became a file, without the folder.
     std::string fileBase() const { return prefix.substr(prefix.rfind('/') + 1) + (prefix.ends_with('/') ? "" : "."); }

@@ -8,8 +8,8 @@
 #include "command/admrights.h"
 #include "command/admsettings.h"
 #include "command/operands.h"
-#include "export/xiupload.h"
 #include "export/xiexportdefs.h"
+#include "export/xiupload.h"
 #include "inventory/imaccess.h"
 #include "inventory/imfs.h"
 #include "inventory/imfsverb.h"
@@ -162,7 +162,7 @@ private:
     XiParms wanted;
     bool isRestarted = false, skipsKnown = false;
     std::unique_ptr<XiUpload> files; // since the last preparation
-    int ofTxn = nodeOk;                    // the first failure since the program has ended a transaction
+    int ofTxn = nodeOk;              // the first failure since the program has ended a transaction
 };
 } // namespace
 

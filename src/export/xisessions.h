@@ -44,7 +44,7 @@ extern const Table<ExportSession> exportSessions;
 struct ExportFilespace { // that the export has reached
     std::string identifier{}, node{}, name{};
     std::string nameOnTarget{}; // see xiNoteName
-    std::uint64_t place = 0; // see xiPlaceOf; 0: an earlier release has not noted it
+    std::uint64_t place = 0;    // see xiPlaceOf; 0: an earlier release has not noted it
 };
 // The numbers of a filespace and its node, by which it is known again: another one can have got these names since.
 inline std::uint64_t xiPlaceOf(std::uint32_t node, std::uint32_t fs) { return std::uint64_t{node} << 32 | fs; }

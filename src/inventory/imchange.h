@@ -60,8 +60,8 @@ struct ImBackupImport {      // of another server; it finds its place among the 
     Date inserted{}, deactivated = foreverDate; // forever: it was active there
     std::string name{};                         // of the import, in which members wait for their leaders
     std::vector<ImImportedGroup> groups{};
-    bool isMerged = true;         // a version that is here already is left out, and limits hold
-    bool onlyDeactivates = false; // it is here, and was active until now
+    bool isMerged = true;                                // a version that is here already is left out, and limits hold
+    bool onlyDeactivates = false;                        // it is here, and was active until now
     std::vector<std::uint64_t>* withoutActive = nullptr; // gets its id if imLimitGone has to look at it in the end
 };
 struct ImBackupRebind { // all versions of a name

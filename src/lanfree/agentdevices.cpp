@@ -34,7 +34,7 @@ static constexpr std::size_t id = 1, name = 5, fields = 9, type = 13, mountLimit
                              mountRetention = 25, format = 37, greatestCapacity = 41, estimatedCapacity = 49,
                              isShared = 61, prefix = 65, library = 69, directories = 73, fixedSize = 81, isWorm = 82,
                              scaleCapacity = 86, encryption = 94, allSize = 106;
-}
+} // namespace ClassRecord
 
 static std::vector<std::string> listOf(std::string_view text)
 {

@@ -134,8 +134,10 @@ static constexpr MmsPaths paths{.take = take,
                                 .find = find,
                                 .findFrom = findFrom,
                                 .exists = exists,
-                                .takeOffline = [](const std::string& library,
-                                                  const std::string& drive) { naTakePathOffline({library, drive}); },
+                                .takeOffline =
+                                    [](const std::string& library, const std::string& drive) {
+                                        naTakePathOffline({library, drive});
+                                    },
                                 .removeAll = removeAll,
                                 .define = define};
 

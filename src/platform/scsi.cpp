@@ -56,8 +56,10 @@ int SystemLink::send(sg_io_hdr& request)
     if (ioctl(to, SG_IO, &request) >= 0) return 0;
     const int error = errno;
     if (error != EPERM || generic >= 0) return error;
-    struct stat device {};
-    const std::string name = fstat(handle, &device) ? "" : scsiGenericName(major(device.st_rdev), minor(device.st_rdev));
+    struct stat device {
+    };
+    const std::string name =
+        fstat(handle, &device) ? "" : scsiGenericName(major(device.st_rdev), minor(device.st_rdev));
     if (name.empty() || (generic = open(name.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC)) < 0) return error;
     return ioctl(generic, SG_IO, &request) < 0 ? errno : 0;
 }

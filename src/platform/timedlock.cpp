@@ -14,8 +14,8 @@ static bool acquireSoon(pkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS
 }
 
 TimedLock::TimedLock(pkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS : mutex(mutex),
-                                                                   taken(acquireSoon(mutex)),
-                                                                   isHeld(mutex.heldByMe())
+                                                                 taken(acquireSoon(mutex)),
+                                                                 isHeld(mutex.heldByMe())
 {
 }
 

@@ -64,8 +64,8 @@ outStreamDesc* procListener(); // who waits for the calling thread's process; nu
 ProcessNumber procTakeBegun();
 ProcRc procCancelProcess(ProcessNumber number);
 ProcRc procInterruptProcess(ProcessNumber number); // the same for the sake of others: see isInterrupted
-bool procIsActive(ProcessNumber number);   // exists and is not cancelled
-bool procIsRunning(std::string_view name); // one of that name exists and is not cancelled
+bool procIsActive(ProcessNumber number);           // exists and is not cancelled
+bool procIsRunning(std::string_view name);         // one of that name exists and is not cancelled
 
 struct procInfo {
     ProcessNumber number = 0;

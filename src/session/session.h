@@ -160,7 +160,7 @@ struct SESSDESC {
     std::atomic<std::uint64_t> receiveWaitNs{0}, receiveWaits{0}; // for the peer, whatever the session was doing
     std::atomic<std::uint64_t> objectBytes{0};                    // data of stored and sent objects
     std::atomic<std::int64_t> firstDataTime{0}; // ServerSeconds() at the first object's begin; 0: none yet
-    std::atomic<std::uint32_t> agentSessNum{0};                   // of the client's session on its storage agent
+    std::atomic<std::uint32_t> agentSessNum{0}; // of the client's session on its storage agent
 
     bool isCounted = false; // among the client sessions; guarded by the table's mutex
 

@@ -82,7 +82,7 @@ struct LibShareClose {
     std::uint32_t retentionMinutes = 0; // how long it stays in its drive
     bool dismounts = false, waits = false, needsCleaning = false;
     bool hasDriveFailed = false, isDriveBroken = false; // failed: mounts choose it last; broken: no mount gets it
-    std::uint64_t kilobytes = 0; // read and written
+    std::uint64_t kilobytes = 0;                        // read and written
 };
 // The token becomes that of the idle volume, if it stays.
 [[nodiscard]] int smCloseVol(SmServSess& manager, const LibShareClose& close, std::uint32_t& token);

@@ -2,9 +2,9 @@
 // does not end whoever gave it.
 #include "session/smruncommand.h"
 
+#include "command/autorefresh.h"
 #include "command/command.h"
 #include "command/outcome.h"
-#include "command/autorefresh.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "kernel/product.h"

@@ -15,7 +15,7 @@ struct CommandRun {
     ShowLines show{};                           // gets the output while the command still runs
     std::shared_ptr<AdmSessionState> session{}; // null: no other command belongs to it
     bool impliedCommit = true;                  // false: its transaction stays open for the next command of the session
-    bool isAutoRefresh = false;                     // a browser's page gives it by itself
+    bool isAutoRefresh = false;                 // a browser's page gives it by itself
     bool isAtConsole = false;                   // who reads the output sees the server's messages, too
     SESSDESC* peer = nullptr;                   // who reads the output: with his session the command ends, too
 };

@@ -192,7 +192,4 @@ extern SsGiveWay ssGiveWay; // null: there is nothing that could give way
 
 [[nodiscard]] SsRc ssAddVolume(tmTxnDesc* txn, const PoolVolume& volume); // its rows of the catalogue
 // At most 100, also while figures are behind.
-inline double ssPercent(double part, double whole)
-{
-    return whole <= 0 ? 0 : part < whole ? part * 100 / whole : 100;
-}
+inline double ssPercent(double part, double whole) { return whole <= 0 ? 0 : part < whole ? part * 100 / whole : 100; }

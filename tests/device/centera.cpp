@@ -94,9 +94,10 @@ TEST_F(Centera, TakesNoFilesThatMigrate)
     TestClient eve(server.connect());
     ASSERT_EQ(eve.signOn({.name = "EVE"}), signOnAccepted);
     ASSERT_EQ(eve.prove("SECRETWORD"), AuthVerdict::accepted);
-    EXPECT_TRUE(eve.send(VB_BeginTxn) && eve.send(VerbBuilder(VB_MigrIns)
-                                                      .set(vb::MigrIns::mgmtClassId, pmDefaultClass)
-                                                      .set(vb::MigrIns::size, data.size())) &&
+    EXPECT_TRUE(eve.send(VB_BeginTxn) &&
+                eve.send(VerbBuilder(VB_MigrIns)
+                             .set(vb::MigrIns::mgmtClassId, pmDefaultClass)
+                             .set(vb::MigrIns::size, data.size())) &&
                 eve.sendObject(data));
     EXPECT_EQ(eve.endTxn(), nodeNoDestination);
     EXPECT_TRUE(server.says(SESS_TXN_FAILED_CENTERA));

@@ -119,7 +119,7 @@ TEST_F(ManagedLibraries, AreAuditedAgainstTheirManager)
 {
     for (const std::string name : {"VOL001", "VOL002", "VOL003"}) library.add("slot" + name.substr(5), name);
     runUntil("LABEL LIBVOLUME ATL SEARCH=YES CHECKIN=SCRATCH", MMS_AUTO_LABEL_COMPLETED);
-    copyAll(); // its volume stays in the drive until the audit needs it out
+    copyAll();                        // its volume stays in the drive until the audit needs it out
     EXPECT_TRUE(isIn("VOL001", 500)); // and the server notes nothing more
     library.carry("VOL002", "slot2", "");
     library.add("slot2", "OTHER1");

@@ -89,9 +89,10 @@ TEST_F(Robots, LabelWhatIsNamedAndReached)
 {
     library.add("slot0", "VOL001L5");
     library.add("slot1", "VOL002L5");
-    runUntil("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=VOLLIST VOLRANGE=A000000000007,A999999999999 CHECKIN=SCRATCH "
-             "DEVTYPE=LTO",
-             MMS_AUTO_LABEL_COMPLETED);
+    runUntil(
+        "LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=VOLLIST VOLRANGE=A000000000007,A999999999999 CHECKIN=SCRATCH "
+        "DEVTYPE=LTO",
+        MMS_AUTO_LABEL_COMPLETED);
     EXPECT_EQ(volumes(), (Rows{{"A000000000007", "Scratch", ""}, {"A000000000008", "Scratch", ""}}));
     for (const std::string one : {"2", "3", "4"}) library.add("slot" + one, "VOL00" + one + "X5");
     library.add("port0", "VOL009L5"); // no slot is free, and none is needed

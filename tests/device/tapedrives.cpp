@@ -269,8 +269,8 @@ TEST(SenseData, AreReadInBothFormats)
         return made;
     };
     // "The end of the tape, 256 bytes are left", with two descriptors.
-    const std::vector<std::byte> sense = scsiFixedSense(bytes(
-        {0x72, 0x0D, 0, 2, 0, 0, 0, 16, 0, 0x0A, 0x80, 0, 0, 0, 0, 0, 0, 0, 1, 0, 4, 2, 0, 0x40}));
+    const std::vector<std::byte> sense =
+        scsiFixedSense(bytes({0x72, 0x0D, 0, 2, 0, 0, 0, 16, 0, 0x0A, 0x80, 0, 0, 0, 0, 0, 0, 0, 1, 0, 4, 2, 0, 0x40}));
     EXPECT_EQ(sense, bytes({0xF0, 0, 0x4D, 0, 0, 1, 0, 10, 0, 0, 0, 0, 0, 2, 0, 0, 0, 0}));
     EXPECT_EQ(scsiActionFor(scsiChanger, scsiFixedSense(bytes({0x72, 5, 0x24, 0, 0, 0, 0, 0}))).failed,
               compIllegalRequest);

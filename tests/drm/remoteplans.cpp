@@ -89,7 +89,8 @@ TEST_F(RemotePlans, ExpireButForTheNewest)
     run("set drmrpfexpiredays 0");
     run("expire inventory wait=yes");
     EXPECT_EQ(run("query volhistory type=rpfile").rows.size(), 1u);
-    EXPECT_TRUE(untilTrue([this] { return admin->run("select * from drmsrpf where rpf_delete='Yes'").rows.size() == 1; }));
+    EXPECT_TRUE(
+        untilTrue([this] { return admin->run("select * from drmsrpf where rpf_delete='Yes'").rows.size() == 1; }));
 }
 
 TEST_F(RemotePlans, TellWhatIsWrong)

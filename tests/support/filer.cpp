@@ -533,7 +533,8 @@ NdmpError Session::startRecover(Arguments& in, XdrWriter&)
         Wanted one;
         one.path = std::string(in.text()).substr(1);
         one.target = in.text();
-        if (const std::string name(in.text()); !name.empty()) one.target += "/" + name;
+        if (const std::string name(in.text()); !name.empty())
+            one.target += "/" + name;
         else if (version < 4)
             one.target += "/" + one.path;
         (void)in.text();

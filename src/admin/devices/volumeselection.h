@@ -13,8 +13,8 @@ struct VolumeSelection {
     std::size_t length = 0; // 0: no range
 
     bool isGiven() const { return !names.empty() || length; }
-    bool contains(const std::string& name) const;   // all when nothing is given
-    std::uint64_t count() const; // of names
+    bool contains(const std::string& name) const; // all when nothing is given
+    std::uint64_t count() const;                  // of names
     std::string nameAt(std::uint64_t index) const;
 };
 

@@ -175,7 +175,7 @@ struct MmsDevice { // what answers by the device of a path
     std::string name{};
     bool answers = false; // else it is away, or somebody else has it
     DeviceIdentity identity{};
-    DeviceType type{}; // of the volumes that it takes
+    DeviceType type{};                     // of the volumes that it takes
     std::vector<MmsDriveElement> drives{}; // of the library of a drive, if that has told them
 };
 MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // for who has it now
@@ -255,7 +255,7 @@ struct MmsDriveUse { // of one that somebody else has given this server, for him
     DriveHealth health = DriveHealth::works;
 };
 MmsDriveUse MmsTakeDriveUse(const Drive& drive); // since it was asked last
-void MmsAskForCleaning(const Drive& drive); // before its next volume, whatever it was defined for
+void MmsAskForCleaning(const Drive& drive);      // before its next volume, whatever it was defined for
 bool MmsNeedsCleaning(const Drive& drive, bool& isAsked);
 void MmsClearBytesProcessed(const Drive& drive); // it is clean, or cannot be cleaned
 
@@ -368,7 +368,7 @@ struct MmsPaths {
     MmsRc (*findFrom)(const std::string& server, const std::string& library, const std::string& drive,
                       std::string& device) = nullptr; // for another server
     MmsRc (*exists)(tmTxnDesc* txn, const std::string& library, const std::string& drive,
-                    bool& exists); // from anywhere
+                    bool& exists);                                             // from anywhere
     void (*takeOffline)(const std::string& library, const std::string& drive); // that from this server; with a message
     MmsRc (*removeAll)(tmTxnDesc* txn, const std::string& library, const std::string& drive);
     // That it exists is no failure; nor that the server is gone, after a message.

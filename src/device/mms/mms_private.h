@@ -12,7 +12,7 @@ struct MmsDriveSlot : DriveView {
     std::uint64_t failsSinceNs = 0;
     bool needsCleaning = false, isCleaningAsked = false;
     std::uint64_t kilobytes = 0; // that somebody else counts
-    std::string adoptedAs{}; // by which device; it is here only while somebody uses it
+    std::string adoptedAs{};     // by which device; it is here only while somebody uses it
 };
 struct MmsLibrarySlot {
     LibraryPointer library{}; // null: its row is not there, but somebody uses it, or a drive is left

@@ -20,8 +20,8 @@
 struct MmsRequest {
     std::string library{};
     std::function<bool()> isUnwanted = [] { return false; }; // somebody has cancelled it
-    DeviceType deviceType = DeviceType::none; // of the drives that are used; none: any
-    std::optional<std::uint32_t> typeOfNew() const; // as rows of new volumes tell it; none: of several types
+    DeviceType deviceType = DeviceType::none;                // of the drives that are used; none: any
+    std::optional<std::uint32_t> typeOfNew() const;          // as rows of new volumes tell it; none: of several types
 };
 
 // ---- Libraries whose manager knows their volumes -------------------------------------------------------------------

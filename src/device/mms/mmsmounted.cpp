@@ -29,7 +29,7 @@ struct Mounted {
     bool isMoving = true;   // being mounted, for its first user, or dismounted, when it has none
     int users = 1;
     std::optional<std::weak_ptr<SESSDESC>> session{}; // of a storage agent's client: it stays until that ends
-    std::uint64_t number = 0; // of its mount
+    std::uint64_t number = 0;                         // of its mount
     std::uint64_t idleSinceNs = 0;
     std::uint64_t neededUntilNs = 0; // who has just chosen a scratch volume opens it next
 };

@@ -188,8 +188,8 @@ int MmsShowOpRequests(outStreamDesc* out, int number)
                           "OpRequest for %s volume %s:~  reqNum=%03d, type=%d, mode=%s,~"
                           "  complete=%d, replied=%d, rc=%d,~  mountWait=%u, elapsed time=%02u:%02u:%02u~",
                           of.deviceType.c_str(), of.volume.substr(0, 256).c_str(), one->number,
-                          static_cast<int>(of.what), of.writes ? "R/W" : "R/O", !one->isWaiting,
-                          one->given.has_value(), one->ended, of.minutes, static_cast<unsigned>(seconds / 3600),
+                          static_cast<int>(of.what), of.writes ? "R/W" : "R/O", !one->isWaiting, one->given.has_value(),
+                          one->ended, of.minutes, static_cast<unsigned>(seconds / 3600),
                           static_cast<unsigned>(seconds / 60 % 60), static_cast<unsigned>(seconds % 60));
             all.emplace_back(text);
         }

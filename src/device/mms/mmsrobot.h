@@ -115,7 +115,7 @@ public:
     MmsVisit& operator=(const MmsVisit&) = delete;
     [[nodiscard]] MmsRc begin(const std::string& volume); // after a message; the drive stays for the next one
     PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
-    [[nodiscard]] MmsRc end(); // after a message when it cannot be put back
+    [[nodiscard]] MmsRc end();                                 // after a message when it cannot be put back
     bool hasFailed() const { return drive && !drive.works(); } // the drive: the next volume comes into another one
     const MmsDrive& where() const { return drive; }
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }

@@ -95,8 +95,7 @@ int ScsiTapeDrive::open(const std::string& name)
     itsInfo.knowsScaling = family == DeviceFamily::k7x6;
     itsInfo.makesWorm = model == 55 || model == 58 || model == 59;
     itsInfo.guardsData = family == DeviceFamily::lto && (can.writeFormats & 0x300);
-    itsInfo.knowsEncryption =
-        (family == DeviceFamily::lto || family == DeviceFamily::k7x6) && encryption().isCapable;
+    itsInfo.knowsEncryption = (family == DeviceFamily::lto || family == DeviceFamily::k7x6) && encryption().isCapable;
     device.whenReset = [this](bool isNewMedium) { restore(isNewMedium); };
     return 0;
 }
@@ -220,7 +219,8 @@ int ScsiTapeDrive::selectModes()
     std::array<std::byte, 28> data{};
     int code = family == DeviceFamily::none ? int{compIllegalRequest} : modes(pageOf(family), data);
     if (code && code != compIllegalRequest) return code;
-    const bool isTold = !code && (pageOf(family) != compressionPage || (data[withoutPage + 2] & canCompress) != std::byte{});
+    const bool isTold =
+        !code && (pageOf(family) != compressionPage || (data[withoutPage + 2] & canCompress) != std::byte{});
     const std::size_t size = isTold ? data.size() : withoutPage;
     const TapeFormat* known = tapeFormatOf(family, format);
     const bool compresses = !known || format == known->compressed;

@@ -9,8 +9,8 @@
 struct TapeFormat {
     DeviceFamily family = DeviceFamily::none;
     std::uint32_t plain = 0, compressed = 0; // the two formats: without and with compression by the drive
-    std::uint8_t density = 0; // 0: the drive has only its own one
-    int mediumType = -1; // where the density tells it
+    std::uint8_t density = 0;                // 0: the drive has only its own one
+    int mediumType = -1;                     // where the density tells it
 };
 const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format); // null: not known
 const TapeFormat* tapeFormatBy(DeviceFamily family, std::uint8_t density);

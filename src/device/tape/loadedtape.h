@@ -44,7 +44,7 @@ public:
         REQUIRES(mutex);
     // From now on it can be written only once; all that it holds is lost. False: it stays as it was.
     bool makeWorm() REQUIRES(mutex);
-    [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex); // of the data
+    [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex);            // of the data
     void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // of what is appended
     void guard() REQUIRES(mutex); // from now on the drive itself sees to it that nothing is written over, if it can
     TapeEncryption encryption() REQUIRES(mutex); // by keys of others

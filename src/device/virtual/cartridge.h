@@ -55,8 +55,8 @@ public:
     bool isReadOnly = false;
     bool isGuarded = false;         // what is there is not written over,
     std::uint64_t mayCutAt = ~0ULL; // but from this block on, once
-    SecretKey key{};         // for what is written and read from now on
-    bool readsClear = false; // also with a key
+    SecretKey key{};                // for what is written and read from now on
+    bool readsClear = false;        // also with a key
 
     std::uint64_t position() const { return before.number + 1; } // of the next block
     bool isNearEnd() const;                                      // little more can be written here

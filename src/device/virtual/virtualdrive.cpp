@@ -319,7 +319,7 @@ VirtualSense VirtualDrive::modeSelect(const ScsiCommand& command)
         if (tape.isGuarded && !isGuarded && tape.isOpen() && tape.position()) return senseBadField;
         tape.isGuarded = isGuarded;
     }
-    if ((at(page) & 0x3F) == 0x0F) compresses = at(page + 2) & 0x80;          // it is told, but nothing gets smaller
+    if ((at(page) & 0x3F) == 0x0F) compresses = at(page + 2) & 0x80; // it is told, but nothing gets smaller
     moved = command.out.size();
     return {};
 }
@@ -392,9 +392,9 @@ VirtualSense VirtualDrive::securityIn(const ScsiCommand& command)
         answer(command, data);
     } else if (page == encryptionState) {
         static constexpr unsigned byLibrary = 0x30;
-        answer(command, virtualBytes({0, encryptionState, 0, 20, 0, mode, mode, 1, 0, 0, 0, 0,
-                                      folder.hasKeys() ? byLibrary : 0},
-                                     24));
+        answer(command,
+               virtualBytes({0, encryptionState, 0, 20, 0, mode, mode, 1, 0, 0, 0, 0, folder.hasKeys() ? byLibrary : 0},
+                            24));
     } else {
         return senseBadField;
     }

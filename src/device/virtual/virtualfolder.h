@@ -38,7 +38,7 @@ public:
     const std::string& serial() const { return itsSerial; }
     const std::string& product() const { return itsProduct; } // as which its changer answers
     int kindBehindDoor() const { return itsKindBehindDoor; }  // ports, or the slots of a magazine; 0: there is none
-    bool hasKeys() const { return itsKeys; } // for its drives, so that nobody else sets any
+    bool hasKeys() const { return itsKeys; }                  // for its drives, so that nobody else sets any
     const std::vector<VirtualElement>& elements() const { return all; }
     const VirtualElement* find(const std::string& name) const; // null: there is none
     const VirtualElement* find(std::uint16_t address) const;

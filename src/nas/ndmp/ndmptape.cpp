@@ -50,7 +50,7 @@ public:
     FilerTape& operator=(const FilerTape&) = delete;
 
     BfRc mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits = true);
-    const std::string& volume() const { return name; }          // a new one has its name only when it is mounted
+    const std::string& volume() const { return name; } // a new one has its name only when it is mounted
     // Whether the volume is at fault, or its drive, which is told then.
     bool isAtFault(NdmpRc rc) const;
     [[nodiscard]] NdmpRc open(bool writes, std::uint32_t file); // stands at its beginning then

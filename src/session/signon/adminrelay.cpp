@@ -127,5 +127,6 @@ void smTellWhyNotYet(SESSDESC& client, const std::string& reason)
     smNoteSignedOn(client);
     VerbBuilder answer(VB_AdmCmdResp);
     answer.set(vb::AdmCmdResp::output, asOutput(reason));
-    while (SmRecvVerb(client).code() == VB_AdmCmd && SmSendVerb(client, answer) == 0) {}
+    while (SmRecvVerb(client).code() == VB_AdmCmd && SmSendVerb(client, answer) == 0) {
+    }
 }

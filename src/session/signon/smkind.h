@@ -22,7 +22,7 @@ struct SignOn { // what became known of the peer, for whoever goes on with its s
     SignOnNote note;
     NodeOpen node; // of a session that works for one; its password stands below
     KeyState keyState = KeyState::verified;
-    bool mayOnlyRead = false; // its administrator has no more than the right to see and restore the node's data
+    bool mayOnlyRead = false;         // its administrator has no more than the right to see and restore the node's data
     std::string password;             // while it is needed
     bool isInUse = false;             // the node or server, since the peer has proved to be it
     std::shared_ptr<BfAgent> agent{}; // that writes and reads volumes for its client; null: the server does

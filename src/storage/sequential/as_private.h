@@ -190,7 +190,7 @@ void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolum
 // It has got its name, and becomes part of its pool.
 [[nodiscard]] SsRc asAddScratch(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
 std::uint32_t asScratchCount(std::int32_t pool);
-bool asHasScratch(const DevClass& devClass); // its library, as far as is known
+bool asHasScratch(const DevClass& devClass);            // its library, as far as is known
 bool asCountsAsScratch(const SequentialVolume& volume); // not when it is destroyed: another one can replace it
 void asNoteScratch(std::int32_t pool, int change);
 // Where an empty scratch volume is away, it stays in its pool, else nobody would learn that it is free: ssVolOffsite,

@@ -110,8 +110,7 @@ SsRc AsTxn::leaveOutput(std::int32_t nextPool)
 SsRc AsTxn::endOutput()
 {
     written->row.status = AsStatus::full;
-    if (asIsTape(*open->devClass))
-        asNoteCapacity(written->row.id, written->row.capacity = written->row.written);
+    if (asIsTape(*open->devClass)) asNoteCapacity(written->row.id, written->row.capacity = written->row.written);
     passedOver.insert(written->row.id);
     if (canFlushLater()) {
         flushLater();

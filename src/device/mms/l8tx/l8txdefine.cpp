@@ -77,8 +77,8 @@ static void follow(LibVolume row)
     if (!library || MmsFindLibVolume(row)) return; // it has left the library since
     const std::uint16_t category = FlagCategoryOf(*library, row.status, row.mediaCode == worm);
     L8txVolume now{row.name};
-    const bool isOthers = !FlagQueryVolumeData(row.library, now) && now.category < l8txInserted &&
-                          !FlagIsOwn(*library, now.category);
+    const bool isOthers =
+        !FlagQueryVolumeData(row.library, now) && now.category < l8txInserted && !FlagIsOwn(*library, now.category);
     if (isOthers || FlagSetVolumeCategory(row.library, row.name, category, false))
         outMsgf(MMS_LIB_AUDIT_NEEDED, row.library);
 }

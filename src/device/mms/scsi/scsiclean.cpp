@@ -20,14 +20,14 @@ static bool fits(const LibVolume& cleaner, const Drive& drive)
         DeviceType deviceType;
     };
     using enum DeviceType;
-    static constexpr Kind kinds[] = {{395, lto},        {396, lto},        {397, lto},
-                                     {398, lto},        {399, ecartridge}, {400, ecartridge},
-                                     {401, ecartridge}, {422, ecartridge}, {434, ecartridge},
-                                     {435, ecartridge}};
+    static constexpr Kind kinds[] = {{395, lto},        {396, lto},        {397, lto},        {398, lto},
+                                     {399, ecartridge}, {400, ecartridge}, {401, ecartridge}, {422, ecartridge},
+                                     {434, ecartridge}, {435, ecartridge}};
     static constexpr std::uint32_t anyDevice = 998;
     std::uint32_t type = cleaner.deviceType.value_or(anyDevice);
     for (const Kind& kind : kinds)
-        if (type == anyDevice && cleaner.mediaType == kind.mediaType) type = static_cast<std::uint32_t>(kind.deviceType);
+        if (type == anyDevice && cleaner.mediaType == kind.mediaType)
+            type = static_cast<std::uint32_t>(kind.deviceType);
     return type == anyDevice || drive.deviceType == mmsUnknownDevice || type == drive.deviceType;
 }
 
