@@ -1,3 +1,5 @@
 #include "kernel/product.h"
 
-const Product product{"KORB", "Linux", 1, 0, 0, 0, __DATE__, __TIME__};
+#include "version.h"
+
+const Product product{"KORB", "Linux", KORB_VERSION};

@@ -21,7 +21,7 @@ bool smHasRoomForPeer();
 // the routine is gone.
 std::function<int()> smAsUnauthenticated(std::function<int()> runSession);
 void smNotePeer(const std::string& address); // of whoever has just connected
-void smNoteAuthenticated();                       // it has signed on
+void smNoteAuthenticated();                  // it has signed on
 
 // ---- What is said about them ---------------------------------------------------------------------------------------
 

@@ -101,7 +101,7 @@ static void haltEvents() { admElHalt(); }
 
 static int showBanner(const StartRequest& request)
 {
-    outMsgf(SERVER_BUILD_DATE, product.buildDate, product.buildTime);
+    outMsgf(PROGRAM_VERSION, product.version, product.release, product.level);
     if (request.kind == InstanceKind::server)
         outMsgf(SERVER_PLATFORM, product.platform);
     else

@@ -24,7 +24,6 @@ static void showProduct(outStreamDesc* out)
     outPrintf(out, "Name: %s~Platform: %s~", product.acronym, product.platform);
     outPrintf(out, "Version %d, release %d, level %d.%d~", product.version, product.release, product.level,
               product.sublevel);
-    outPrintf(out, "Built: %s %s~", product.buildDate, product.buildTime);
 }
 
 static void showActivityLogSize(outStreamDesc* out)

@@ -5,7 +5,6 @@
 #include "command/admchange.h"
 #include "command/admdirectory.h"
 #include "kernel/options.h"
-#include "kernel/product.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -141,7 +140,7 @@ int nfsStart()
 
 static AdmRc showStatus(admCmdDesc& cmd)
 {
-    outPrintf(cmd.out, "  NFS Service Version 1.1 Active. Build Date: %s %s~", product.buildDate, product.buildTime);
+    outPrintf(cmd.out, "  NFS Service Version 1.1 Active.~");
     mountStatus(cmd.out);
     rpcStatus(cmd.out);
     return RC_OK;
