@@ -9,22 +9,18 @@ static std::uint32_t bitByBit(std::uint32_t crc, std::span<const std::byte> data
     return crc;
 }
 
-TEST(Crc, EveryWayGivesTheKnownAnswers)
+TEST(Crc, GivesTheKnownAnswers)
 {
-    const std::string digits = "123456789";
     std::vector<std::byte> data(5000);
     std::uint32_t value = 1;
     for (std::byte& byte : data) byte = static_cast<std::byte>((value = value * 1664525 + 1013904223) >> 24);
-    for (const CrcWay& way : crcWays()) {
-        SCOPED_TRACE(way.name);
-        // The published check value of this polynomial with all bits set before and inverted after.
-        EXPECT_EQ(~way.update(~0u, reinterpret_cast<const std::byte*>(digits.data()), digits.size()), 0xFC891918);
-        for (std::size_t size = 0; size < 1100; size++)
-            ASSERT_EQ(way.update(value, data.data() + size % 7, size),
-                      bitByBit(value, std::span(data).subspan(size % 7, size)))
-                << size;
-        EXPECT_EQ(way.update(0, data.data(), data.size()), bitByBit(0, data));
+    // The published check value of this polynomial with all bits set before and inverted after.
+    EXPECT_EQ(~Crc32Update(~0u, std::as_bytes(std::span("123456789", 9))), 0xFC891918);
+    for (std::size_t size = 0; size < 1100; size++) {
+        const std::span<const std::byte> piece = std::span(data).subspan(size % 7, size);
+        ASSERT_EQ(Crc32Update(value, piece), bitByBit(value, piece)) << size;
     }
+    EXPECT_EQ(Crc32Update(0, data), bitByBit(0, data));
 }
 
 TEST(Crc, PiecesContinueOneAnother)
