@@ -113,7 +113,6 @@ void bufFullFlush();   // every change logged before the call is on the volumes 
 
 [[nodiscard]] int bufInit(std::uint32_t frames); // 0, or -1 after a message: not enough memory
 void bufEnd();                                   // writes everything, ends the threads. The process can start it again.
-void bufSetLogged(bool logged);                  // false: pages are written without their log records, during a load
 
 // 0; 3: not enough memory, the old size stays; 97: not all of it could be given back yet.
 [[nodiscard]] int bufChangeEmptyList(std::uint32_t sizeKB);

@@ -68,7 +68,6 @@ struct BufGlobals {
     std::array<BufStripe, 256> stripes;
     std::array<BufCounter, 64> counters;
     std::atomic<BufTable*> table{nullptr};
-    std::atomic<bool> isLogged{true};
 
     std::atomic<std::uint32_t> size{0};  // frames, as configured
     std::atomic<std::uint32_t> count{0}; // that exist: the last ones are given back when there are more

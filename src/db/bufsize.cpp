@@ -156,8 +156,6 @@ void bufEnd()
     stop();
 }
 
-void bufSetLogged(bool logged) { BUFV->isLogged = logged; }
-
 // ---- Changing the size ---------------------------------------------------------------------------------------------
 
 static bool resize(std::uint32_t frames)

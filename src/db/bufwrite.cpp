@@ -113,7 +113,6 @@ void Batch::copy(const Candidate& candidate, logLsn head, bool isFlush) NO_THREA
 
 void Batch::forceLog() const
 {
-    if (!BUFV->isLogged) return;
     logLsn newest = 0;
     for (std::size_t i = 0; i < count; i++) newest = std::max(newest, dbPageLsn(pages[i].buffer));
     logForce(newest);

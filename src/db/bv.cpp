@@ -159,8 +159,7 @@ public:
     const std::shared_ptr<dbObjDesc> itsObject;
     const std::shared_ptr<Vector> vector;
     // Used by the transaction's threads one at a time.
-    Ranges reserved, preallocated, allocated, deallocated;
-    bool allocatesFromPrealloc = false; // nothing of what it allocates is this transaction's to log
+    Ranges reserved, allocated, deallocated;
 };
 
 // Each page's part of the range is one record.
@@ -438,43 +437,19 @@ void bvUnreserve(bvHandle& handle)
 
 BvRc bvAlloc(bvHandle& handle, std::uint32_t wanted, std::vector<std::uint32_t>& bits)
 {
-    Ranges& source = handle.allocatesFromPrealloc ? handle.preallocated : handle.reserved;
-    if (wanted == 0 || (!handle.reserved.empty() && !handle.preallocated.empty())) return bvInvalid;
-    if (wanted > countOf(source)) return bvTooFew;
+    if (wanted == 0) return bvInvalid;
+    if (wanted > countOf(handle.reserved)) return bvTooFew;
     bits.clear();
     while (bits.size() < wanted) {
-        BvRange& first = source.front();
+        BvRange& first = handle.reserved.front();
         const BvRange taken{first.start, std::min(first.count, wanted - static_cast<std::uint32_t>(bits.size()))};
-        if (!handle.allocatesFromPrealloc)
-            if (const BvRc rc = handle.write(actSetRange, taken)) return rc;
+        if (const BvRc rc = handle.write(actSetRange, taken)) return rc;
         for (std::uint32_t i = 0; i < taken.count; i++) bits.push_back(taken.start + i);
-        if (!handle.allocatesFromPrealloc) handle.allocated.push_back(taken);
+        handle.allocated.push_back(taken);
         first = {first.start + taken.count, first.count - taken.count};
-        if (first.count == 0) source.erase(source.begin());
+        if (first.count == 0) handle.reserved.erase(handle.reserved.begin());
     }
     return bvOk;
-}
-
-BvRc bvPreAlloc(bvHandle& reserved, bvHandle& commits, std::vector<BvRange>& ranges)
-{
-    for (const BvRange& range : reserved.reserved)
-        if (const BvRc rc = commits.write(actSetRange, range)) return rc;
-    ranges.insert(ranges.end(), reserved.reserved.begin(), reserved.reserved.end());
-    commits.allocated.insert(commits.allocated.end(), reserved.reserved.begin(), reserved.reserved.end());
-    reserved.allocatesFromPrealloc = true;
-    reserved.preallocated.insert(reserved.preallocated.end(), reserved.reserved.begin(), reserved.reserved.end());
-    reserved.reserved.clear();
-    return bvOk;
-}
-
-BvRc bvReleasePreAlloc(bvHandle& frees, bvHandle& preallocated, std::vector<BvRange>& ranges)
-{
-    ranges = std::move(preallocated.preallocated);
-    preallocated.preallocated.clear();
-    BvRc rc = bvOk;
-    for (const BvRange& range : ranges)
-        if (const BvRc failed = bvDealloc(frees, range); rc == bvOk) rc = failed;
-    return rc;
 }
 
 BvRc bvDealloc(bvHandle& handle, BvRange range)

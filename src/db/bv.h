@@ -37,10 +37,6 @@ class bvHandle; // a vector, open in one transaction until that ends
 [[nodiscard]] BvRc bvReserve(bvHandle& vector, std::uint32_t wanted, std::uint32_t& granted);
 void bvUnreserve(bvHandle& vector);
 [[nodiscard]] BvRc bvAlloc(bvHandle& vector, std::uint32_t wanted, std::vector<std::uint32_t>& bits);
-// Sets what the first handle has reserved in the transaction of the second one, which commits before the data is there;
-// the first then allocates from it without a trace in the log.
-[[nodiscard]] BvRc bvPreAlloc(bvHandle& reserved, bvHandle& commits, std::vector<BvRange>& ranges);
-[[nodiscard]] BvRc bvReleasePreAlloc(bvHandle& frees, bvHandle& preallocated, std::vector<BvRange>& ranges);
 [[nodiscard]] BvRc bvDealloc(bvHandle& vector, BvRange range); // clear at once, for others after the commit
 [[nodiscard]] BvRc bvDeallocAll(bvHandle& vector);
 

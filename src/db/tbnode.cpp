@@ -214,12 +214,6 @@ void TbNode::remove(int index, int count)
     }
 }
 
-void TbNode::replaceData(int index, TbBytes data)
-{
-    const Layout layout(page);
-    std::memcpy(layout.dataAt(layout.place(index)), data.data(), data.size());
-}
-
 // ---- Searches ------------------------------------------------------------------------------------------------------
 
 TbNode::Found TbNode::search(TbBytes key, int columns, std::span<const bool> descending) const

@@ -64,7 +64,6 @@ public:
 
     void insert(int index, TbBytes key, TbBytes data); // fits
     void remove(int index, int count = 1);
-    void replaceData(int index, TbBytes data); // of the same size
 
     struct Found {
         int index; // of the first record whose key is not below; -1: the key belongs to a partition before this one

@@ -34,7 +34,6 @@ enum TmRc {
     tmAborted = 2,  // a participant did not agree, or the transaction was condemned
     tmNoTxn = 3,    // none could be begun
     tmProtocol = 4, // not in a state for this
-    tmBadTsn = 5,
 };
 
 // With the index of a transaction of the server that somebody else owns, the new one joins it.
@@ -113,7 +112,6 @@ tmParticipant* tmGetAnchor(TmPart part, const tmTxnDesc* txn); // null: does not
 
 Tsn tmGetTsn(const tmTxnDesc* txn);
 std::uint64_t tmGetTmIndex(const tmTxnDesc* txn); // of the server's transaction; on a server its own number
-int tmGetTxnThreadId(const tmTxnDesc* txn);       // of the thread that began it
 void tmCondemn(tmTxnDesc* txn);                   // its end will abort it
 bool tmIsCondemned(const tmTxnDesc* txn);
 // From a participant's end: its changes cannot be undone now. The transaction keeps its locks, so that nobody takes
@@ -124,22 +122,6 @@ void tmGiveUpKeptTxns();
 // Found by number: null when there is none any more. The caller must know that nobody ends it meanwhile.
 tmTxnDesc* tmLookupTxn(Tsn tsn);
 Tsn tmGetOldestTsn(); // all 0: there is none
-
-// Other threads may work for a transaction in batches; its end waits for them.
-void tmIncrProcessBatch(tmTxnDesc* txn);
-void tmDecrProcessBatch(tmTxnDesc* txn);
-
-// The number as it is sent: 12 bytes.
-inline constexpr std::size_t tmTsnSize = 12;
-void tmEncodeTxnTsn(const tmTxnDesc* txn, std::span<std::byte, tmTsnSize> to);
-[[nodiscard]] TmRc tmDecodeTxnTsn(std::span<const std::byte> from, tmTxnDesc*& txn);
-
-void tmSetTxnLastLsn(tmTxnDesc* txn, std::uint64_t lsn);
-void tmForceTxnLsn(const tmTxnDesc* txn);
-
-// An end in two halves, for a transaction whose outcome is decided elsewhere.
-[[nodiscard]] TmRc tmStaPrepTxn(tmTxnDesc* txn);
-[[nodiscard]] TmRc tmStaEndTxn(tmTxnDesc* txn, bool commits);
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
@@ -175,12 +157,6 @@ void tmRegisterLockTypes(std::span<const LockType> types); // by each component 
 const char* tmLockTypeName(std::uint32_t type);            // "unknown"
 const char* tmLockModeName(LockMode mode);
 
-// A transaction that works on a volume of another server; sessions that wait for each other there are told apart by it.
-// Without a transaction: the one that has been told to use this volume.
-void tmSetTxnVirtualVolume(tmTxnDesc* txn, std::uint32_t session, std::string_view volume,
-                           std::uint32_t sessionToCancel);
-void tmOnHungSession(bool (*cancel)(std::uint32_t session)); // who cancels a session; false: it could not
-
 // ---- Start and displays --------------------------------------------------------------------------------------------
 
 // What stands for the server's part of a transaction on a storage agent.
@@ -210,4 +186,3 @@ void tmShowStats(outStreamDesc* out);
 void tmShowGlobals(outStreamDesc* out);
 void tmShowLocks(outStreamDesc* out);
 void tmShowDeadlocks(outStreamDesc* out, bool resolve);
-void tmShowTxnLocks(outStreamDesc* out, const tmTxnDesc* txn);

@@ -27,18 +27,12 @@ struct LockWait;
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-enum class TxnState { open, ending, prepared }; // prepared: by the first half of an end; the outcome will be told
+enum class TxnState { open, ending };
 
 struct TxnPart {
     std::atomic<tmParticipant*> record{nullptr}; // set once
     std::atomic<bool> isAsked{false};
     std::atomic<TmVote> vote{TmVote::readOnly}; // once it was asked
-};
-
-struct tmVirtualVolume {
-    std::uint32_t session = 0, sessionToCancel = 0;
-    std::string name;
-    std::uint64_t hangsSinceNs = 0; // 0: does not seem to
 };
 
 class tmTxnDesc
@@ -61,18 +55,13 @@ public:
     std::atomic<bool> mustAbort{false};
     std::atomic<bool> isInTheWay{false}; // of others, so that its owner must end it
     std::atomic<bool> isKept{false};     // after its end
-    std::atomic<std::uint64_t> lastLsn{0};
 
     TxnState state GUARDED_BY(tmMutex) = TxnState::open;
-    TmVote summaryVote GUARDED_BY(tmMutex) = TmVote::readOnly;
     int endThreadId GUARDED_BY(tmMutex) = -1;
-    int processBatchCount GUARDED_BY(tmMutex) = 0;
-    pkCondition processBatchCon;
     std::unordered_set<tmLockDesc*> locks GUARDED_BY(tmMutex); // that it holds
     std::vector<LockWait*> waits GUARDED_BY(tmMutex);          // several when several threads work for it
-    std::optional<tmVirtualVolume> virtualVolume GUARDED_BY(tmMutex);
-    tmTxnDesc* outer GUARDED_BY(tmMutex) = nullptr;    // that waits for this one's end
-    std::vector<tmTxnDesc*> inner GUARDED_BY(tmMutex); // for whose end it waits
+    tmTxnDesc* outer GUARDED_BY(tmMutex) = nullptr;            // that waits for this one's end
+    std::vector<tmTxnDesc*> inner GUARDED_BY(tmMutex);         // for whose end it waits
 
     // Of the search for transactions that wait for each other.
     std::uint64_t reachedIn GUARDED_BY(tmMutex) = 0;
@@ -144,7 +133,6 @@ void tmResolveDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex); // gives the
 
 struct DetectorTimes { // milliseconds; tests shorten them before it starts
     std::uint32_t round = 300'000, afterDeadlock = 5'000;
-    std::uint32_t hang = 600'000, longestDelay = 30'000; // of virtual volumes
 };
 void tmStopDetector();
 

@@ -69,17 +69,15 @@ static std::string describeLocksOf(const tmTxnDesc& txn) REQUIRES(tmMutex)
 
 static void describeTxn(std::string& text, const tmTxnDesc& txn) REQUIRES(tmMutex)
 {
-    static constexpr const char* votes[] = {"Commit", "Abort", "ReadOnly"};
     const auto parts =
         std::count_if(txn.parts.begin(), txn.parts.end(), [](const TxnPart& p) { return p.record != nullptr; });
     add(text, "Tsn=%s, Resurrected=%s, InFlight=%s\n", tmFormatTsn(txn.tsn).c_str(), flag(txn.resurrected),
         flag(txn.state == TxnState::open));
     add(text, "  ThreadId=%d, Timestamp=%s, Creator=%s(%d)\n", txn.threadId, DateTimeStr(txn.started).c_str(),
         txn.creator.file, txn.creator.line);
-    add(text, "  Participants=%d, summaryVote=%s\n", static_cast<int>(parts), votes[static_cast<int>(txn.summaryVote)]);
-    add(text, "  EndInFlight %s, endThreadId %d, tmidx %u %u, processBatchCount %d, mustAbort %s.\n",
-        flag(txn.state != TxnState::open), txn.endThreadId, static_cast<unsigned>(txn.tmidx >> 32),
-        static_cast<unsigned>(txn.tmidx), txn.processBatchCount, flag(txn.mustAbort));
+    add(text, "  Participants=%d\n", static_cast<int>(parts));
+    add(text, "  EndInFlight %s, endThreadId %d, tmidx %u %u, mustAbort %s.\n", flag(txn.state != TxnState::open),
+        txn.endThreadId, static_cast<unsigned>(txn.tmidx >> 32), static_cast<unsigned>(txn.tmidx), flag(txn.mustAbort));
     for (int part = 0; part < tmPartCount; part++)
         if (txn.parts[part].record)
             add(text, "    Participant %s: voteReceived=%s\n", tmParticipantName(part), flag(txn.parts[part].isAsked));
@@ -109,16 +107,6 @@ void tmContextReport(outStreamDesc* out)
     if (TMV) show(out, describeOwnTxns);
 }
 static const bool isReported = (pkAtLogicAbort(tmContextReport), true);
-
-void tmShowTxnLocks(outStreamDesc* out, const tmTxnDesc* txn)
-{
-    std::string text;
-    {
-        const LockedUnlessHeld lock(tmMutex);
-        text = describeLocksOf(*txn);
-    }
-    outWriteText(out, text);
-}
 
 void tmShowStats(outStreamDesc* out)
 {

@@ -2,7 +2,6 @@
 // it has agreed to is committed. Then all of them are told, and only after that the locks are free.
 #include "db/tm_private.h"
 #include "kernel/admavail.h"
-#include "kernel/bytes.h"
 #include "kernel/check.h"
 #include "kernel/pkthread.h"
 #include "log/log.h"
@@ -146,28 +145,17 @@ TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant
 
 // ---- Steps of an end -----------------------------------------------------------------------------------------------
 
-// The first one to end a transaction wins. False: it is not in the state for this.
-static bool changeState(tmTxnDesc& txn, TxnState from) REQUIRES(tmMutex)
-{
-    if (txn.state != from) return false;
-    txn.state = TxnState::ending;
-    txn.endThreadId = pkGetThreadIndex();
-    while (txn.processBatchCount > 0) txn.processBatchCon.wait(tmMutex);
-    return true;
-}
-
+// The first one to end a transaction wins.
 static bool beginEnd(tmTxnDesc& txn)
 {
     const Locked lock(tmMutex);
-    if (changeState(txn, TxnState::open)) return true;
+    if (txn.state == TxnState::open) {
+        txn.state = TxnState::ending;
+        txn.endThreadId = pkGetThreadIndex();
+        return true;
+    }
     TRACE(TXN, "Error ending tsn=%s - end processing already in flight.\n", tmFormatTsn(txn.tsn).c_str());
     return false;
-}
-
-static bool beginSecondHalf(tmTxnDesc& txn)
-{
-    const Locked lock(tmMutex);
-    return changeState(txn, TxnState::prepared);
 }
 
 // A participant that fails has not agreed. Only of the database nobody can then say what it has written: its next
@@ -289,37 +277,9 @@ TmRc tmEnd(tmTxnDesc* txn)
 
 void tmAbort(tmTxnDesc* txn)
 {
-    if (!beginSecondHalf(*txn)) { // else the server ends its transaction by itself
-        if (!beginEnd(*txn)) return;
-        (void)endAtServer(*txn, false); // a server that does not answer aborts it, too
-    }
+    if (!beginEnd(*txn)) return;
+    (void)endAtServer(*txn, false); // a server that does not answer aborts it, too
     finish(*txn, true);
-}
-
-// Of a transaction of this server's own database, the agreement is the commit already.
-TmRc tmStaPrepTxn(tmTxnDesc* txn)
-{
-    if (!TMV->remote || !beginEnd(*txn)) return tmProtocol;
-    const TmVote vote = prepare(*txn);
-    const Locked lock(tmMutex);
-    txn->summaryVote = vote;
-    txn->state = TxnState::prepared;
-    return vote == TmVote::abort ? tmAborted : tmOk;
-}
-
-TmRc tmStaEndTxn(tmTxnDesc* txn, bool commits)
-{
-    if (!beginSecondHalf(*txn)) {
-        outDiagf(HERE, "Transaction %s has not been prepared for its end.", tmFormatTsn(txn->tsn).c_str());
-        return tmProtocol;
-    }
-    bool isAgreed;
-    {
-        const Locked lock(tmMutex);
-        isAgreed = txn->summaryVote != TmVote::abort;
-    }
-    finish(*txn, !commits || !isAgreed);
-    return commits && !isAgreed ? tmAborted : tmOk;
 }
 
 // ---- One transaction -----------------------------------------------------------------------------------------------
@@ -327,7 +287,6 @@ TmRc tmStaEndTxn(tmTxnDesc* txn, bool commits)
 tmParticipant* tmGetAnchor(TmPart part, const tmTxnDesc* txn) { return txn->parts[part].record; }
 Tsn tmGetTsn(const tmTxnDesc* txn) { return txn->tsn; }
 std::uint64_t tmGetTmIndex(const tmTxnDesc* txn) { return txn->tmidx; }
-int tmGetTxnThreadId(const tmTxnDesc* txn) { return txn->threadId; }
 void tmCondemn(tmTxnDesc* txn) { txn->mustAbort = true; }
 bool tmIsCondemned(const tmTxnDesc* txn) { return txn->mustAbort; }
 
@@ -355,24 +314,6 @@ bool tmIsOfThread(const tmTxnDesc& txn)
     return txn.threadId == pkGetThreadIndex() || (session && txn.owner.session == session);
 }
 
-void tmSetTxnLastLsn(tmTxnDesc* txn, std::uint64_t lsn) { txn->lastLsn = lsn; }
-void tmForceTxnLsn(const tmTxnDesc* txn)
-{
-    if (const std::uint64_t lsn = txn->lastLsn) logForce(lsn);
-}
-
-void tmIncrProcessBatch(tmTxnDesc* txn)
-{
-    const Locked lock(tmMutex);
-    txn->processBatchCount++;
-}
-
-void tmDecrProcessBatch(tmTxnDesc* txn)
-{
-    const Locked lock(tmMutex);
-    if (txn->processBatchCount > 0 && --txn->processBatchCount == 0) txn->processBatchCon.broadcast();
-}
-
 // ---- Numbers -------------------------------------------------------------------------------------------------------
 
 tmTxnDesc* TmFindTxn(Tsn tsn)
@@ -397,17 +338,4 @@ std::string tmFormatTsn(Tsn tsn)
 {
     const auto high = static_cast<std::uint32_t>(tsn.number >> 32), low = static_cast<std::uint32_t>(tsn.number);
     return std::to_string(tsn.node) + ":" + (high ? std::to_string(high) + "." : "") + std::to_string(low);
-}
-
-void tmEncodeTxnTsn(const tmTxnDesc* txn, std::span<std::byte, tmTsnSize> to)
-{
-    putBe32(&to[0], txn->tsn.node);
-    putBe64(&to[4], txn->tsn.number);
-}
-
-TmRc tmDecodeTxnTsn(std::span<const std::byte> from, tmTxnDesc*& txn)
-{
-    if (from.size() != tmTsnSize) return tmBadTsn;
-    txn = tmLookupTxn({be32(&from[0]), be64(&from[4])});
-    return txn ? tmOk : tmBadTsn;
 }

@@ -120,7 +120,6 @@ bool imIsArchiveDateNone(const ArchiveObject& archive); // deleted by its client
 
 // ---- How objects are shown -----------------------------------------------------------------------------------------
 
-Message<> imObjTypeMsgNum(ImObject type);
 std::string imDataTypeName(std::uint8_t setData); // of an object set
 // Both names in one. One that is too long loses the middle of its path, and has the prefix before it. Without a
 // transaction the names are taken as they are.

@@ -89,13 +89,5 @@ using ImPattern = std::optional<std::string>; // encoded; none: all names fit, w
 [[nodiscard]] bool imNodeHasUnicodeFs(tmTxnDesc* txn, std::uint32_t node);
 [[nodiscard]] ImRc imNodeHasLongNameFs(tmTxnDesc* txn, std::uint32_t node, bool& has);
 
-// The names of all nodes' filespaces that fit a list of patterns, "/a*,/b", as typed.
-[[nodiscard]] ImRc imMatchFileSpaces(tmTxnDesc* txn, std::string_view patterns, std::set<std::string>& names);
-[[nodiscard]] ImRc imMatchUniFileSpaces(tmTxnDesc* txn, std::string_view patterns, std::set<std::string>& names);
-// Those that a list of ids means, "1,7"; whatever is no number in it means none.
-[[nodiscard]] ImRc imMatchFileSpaceIds(tmTxnDesc* txn, std::uint32_t node, std::string_view ids,
-                                       std::set<std::string>& names);
-[[nodiscard]] ImRc imGetFsNodeList(tmTxnDesc* txn, const std::string& name, std::vector<std::string>& nodeNames);
-
 [[nodiscard]] ImRc imFsHasBackupObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has);
 [[nodiscard]] ImRc imFsHasArchiveObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has);

@@ -2,11 +2,9 @@
 #include <array>
 
 #include "command/admdirectory.h"
-#include "db/tbmatch.h"
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "kernel/pattern.h"
-#include "kernel/strings.h"
 #include "output/outmsg.h"
 
 // ---- The filespaces of a node --------------------------------------------------------------------------------------
@@ -115,53 +113,6 @@ ImRc imNodeHasLongNameFs(tmTxnDesc* txn, std::uint32_t node, bool& has)
 {
     return hasFs(
         txn, node, [](const Filespace& fs) { return fs.longNames == 1; }, has);
-}
-
-// ---- Names that fit ------------------------------------------------------------------------------------------------
-
-static constexpr int nameColumn = 2; // of "Filespaces"
-
-static ImRc takeNames(int rc, std::vector<std::string>& found, std::set<std::string>& names)
-{
-    if (rc) return imInternal;
-    for (std::string& name : found) names.insert(std::move(name));
-    return imOk;
-}
-
-ImRc imMatchFileSpaces(tmTxnDesc* txn, std::string_view patterns, std::set<std::string>& names)
-{
-    std::vector<std::string> found;
-    return takeNames(tuMatchStrCol(txn, patterns, filespaces.name, nameColumn, found), found, names);
-}
-
-ImRc imMatchUniFileSpaces(tmTxnDesc* txn, std::string_view patterns, std::set<std::string>& names)
-{
-    std::vector<std::string> found;
-    return takeNames(tuMatchUniStrCol(txn, patterns, filespaces.name, nameColumn, found), found, names);
-}
-
-ImRc imMatchFileSpaceIds(tmTxnDesc* txn, std::uint32_t node, std::string_view ids, std::set<std::string>& names)
-{
-    for (std::string_view item; strNextCommaItem(ids, item);) {
-        const std::uint64_t id = strIsNumeric(item) ? AToInt64(item) : 0;
-        if (!id || id >= imObjectSetFs) continue;
-        Filespace fs{node, static_cast<std::uint32_t>(id)};
-        const int rc = filespaces.fetch(txn, fs);
-        if (!rc) names.insert(fs.name);
-        if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
-    }
-    return imOk;
-}
-
-ImRc imGetFsNodeList(tmTxnDesc* txn, const std::string& name, std::vector<std::string>& nodeNames)
-{
-    for (const auto& node : nodeDirectory.all()) {
-        std::uint32_t id;
-        const ImRc rc = imFindFsName(txn, node->id, name, id);
-        if (!rc) nodeNames.push_back(node->name);
-        if (rc && rc != imNoFs) return rc;
-    }
-    return imOk;
 }
 
 // ---- What filespaces hold ------------------------------------------------------------------------------------------

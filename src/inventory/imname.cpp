@@ -2,42 +2,8 @@
 #include "inventory/im_private.h"
 #include "inventory/imlongname.h"
 #include "kernel/unicode.h"
-#include "messages/admin.h"
-#include "messages/inventory.h"
+#include "messages/output.h"
 #include "output/outmsg.h"
-
-Message<> imObjTypeMsgNum(ImObject type)
-{
-    switch (type) {
-    case ImObject::directory:
-        return RESP_DIRECTORY;
-    case ImObject::file:
-        return RESP_FILE;
-    case ImObject::image:
-        return RESP_IMAGE;
-    case ImObject::objectSet:
-    case ImObject::objectSetDifference:
-        return RESP_OBJECTSET;
-    case ImObject::fileDelta:
-        return RESP_DELTA;
-    case ImObject::fileBase:
-        return RESP_BASE;
-    case ImObject::imageBase:
-        return RESP_IMAGE_BASE;
-    case ImObject::imageDelta:
-        return RESP_IMAGE_DELTA;
-    case ImObject::imageBaseExtents:
-        return RESP_IMAGE_BASE_EXTENTS;
-    case ImObject::imageBaseData:
-        return RESP_IMAGE_BASE_DATA;
-    case ImObject::imageDeltaExtents:
-        return RESP_IMAGE_DELTA_EXTENTS;
-    case ImObject::imageDeltaData:
-        return RESP_IMAGE_DELTA_DATA;
-    default:
-        return RESP_NOT_KNOWN;
-    }
-}
 
 std::string imDataTypeName(std::uint8_t setData)
 {

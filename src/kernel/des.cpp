@@ -5,22 +5,11 @@
 #include <algorithm>
 #include <functional>
 
-// Fixed after the start.
-static DesBlock serviceKey = desDefaultKey, serviceVector = desDefaultVector;
-
-void desSetServiceKey(const DesBlock& key, const DesBlock& vector)
-{
-    serviceKey = key;
-    serviceVector = vector;
-}
-
-const DesBlock& desServiceVector() { return serviceVector; }
-
 // The last block of the encrypted text stands for all of it.
 int desEncodeKey(std::string_view text, SecretKey& key)
 {
-    const SecretKey service{std::span<const std::byte>(serviceKey)};
-    DesBlock last = serviceVector;
+    const SecretKey service{std::span<const std::byte>(desServiceKey)};
+    DesBlock last = desServiceVector;
     do {
         const auto piece = std::as_bytes(std::span(text.substr(0, last.size())));
         DesBlock block{};

@@ -15,11 +15,9 @@ constexpr DesBlock desBlock(std::uint64_t value) // its bytes, the highest one f
     return block;
 }
 
-// What all peers must have in common: the key that makes keys of passwords, and the vector from which the encryption of
-// all data starts. The options set them before anybody encrypts; changed values make stored passwords unreadable.
-inline constexpr DesBlock desDefaultKey = desBlock(0x4B6F726220444553), desDefaultVector = desBlock(0x5A5A5A5A5A5A5A5A);
-void desSetServiceKey(const DesBlock& key, const DesBlock& vector);
-const DesBlock& desServiceVector();
+// Fixed, since all peers have them in common and stored passwords depend on them: the key that makes keys of passwords,
+// and the vector from which the encryption of all data starts.
+inline constexpr DesBlock desServiceKey = desBlock(0x4B6F726220444553), desServiceVector = desBlock(0x5A5A5A5A5A5A5A5A);
 
 [[nodiscard]] int desEncodeKey(std::string_view text, SecretKey& key);          // the same one for the same text
 [[nodiscard]] int desOpenKey(std::span<const std::byte> bytes, SecretKey& key); // as a peer sent it; 8 bytes
@@ -28,4 +26,4 @@ const DesBlock& desServiceVector();
 // In place, of any length.
 enum DesOperation { desEncrypt = 0, desDecrypt = 1 };
 [[nodiscard]] int desEncodeData(const SecretKey& key, DesOperation operation, std::span<std::byte> data,
-                                const DesBlock& vector = desServiceVector());
+                                const DesBlock& vector = desServiceVector);

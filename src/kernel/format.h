@@ -13,7 +13,6 @@ std::string outFmtTime(int hour, int minute, int second);
 std::string FmtDateStr(Date date);
 std::string FmtTimeStr(Date date);
 std::string DateTimeStr(Date date); // both, with a blank between them
-inline std::string FmtDateTime(Date date) { return DateTimeStr(date); }
 
 // With separators between the thousands. The last decimals digits stand behind the point: 1234567 with two is
 // 12,345.67. What does not fit the width is shown as a row of "+"; no width: everything fits.

@@ -115,8 +115,3 @@ int pkFopenWebFile(pkFile& file, std::string_view language, std::string_view nam
     const int error = file.open(folder + "webhelp/" + std::string(language) + wanted, "r");
     return error == ENOENT ? file.open(folder + "webhelp" + wanted, "r") : error;
 }
-
-int pkFopenHelpFile(pkFile& file, std::string_view language)
-{
-    return leadsOut(language) ? ENOENT : file.open(psHelpFileName(language), "r");
-}

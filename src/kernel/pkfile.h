@@ -47,4 +47,3 @@ private:
 // Files for browsers, whose names come from outside: what would lead out of their folder does not exist. Images lie in
 // "webimage", pages and scripts in "webhelp" or its folder for the language.
 [[nodiscard]] int pkFopenWebFile(pkFile& file, std::string_view language, std::string_view name);
-[[nodiscard]] int pkFopenHelpFile(pkFile& file, std::string_view language);

@@ -53,9 +53,6 @@ std::uint32_t logGetFormatDate();
 
 void logSetCkptThread(); // what the calling thread appends is counted as a checkpoint's
 
-// While the database is loaded nothing is logged: appends store nothing.
-void logSetNoLogging(bool off);
-bool logIsNoLogging();
 
 // ---- Space ---------------------------------------------------------------------------------------------------------
 
@@ -73,7 +70,6 @@ struct LogSpace {
 LogSpace logQuerySpace();
 void logResetConsumption();
 void logResetMaxUtil();
-void logSetWarnFullPct(int percent); // when the option changed
 
 // What the log asks of the database above it as it fills.
 struct LogUsers {

@@ -168,7 +168,6 @@ struct LogGlobals : LogFigures {
     logLsn batchStableLsn = 0;        // will be stable after it
     bool handedOver = false;          // to the writer thread: that batch is over, and the next one is awaited
     std::array<LogBatchEnd, 2> ends;  // of batches with even and odd numbers
-    std::atomic<bool> noLogging{false};
     bool ending = false;
 
     // Segments. Changed with the mutex and the latch held alone; the latch is shared while pages are written or read by

@@ -80,12 +80,6 @@ bool logReserve(std::uint64_t records, std::uint64_t bytes)
     return true;
 }
 
-void logSetWarnFullPct(int percent)
-{
-    const Locked lock(LOGV->mutex);
-    LOGV->lastReportedFull = percent;
-}
-
 // ---- Slowing down --------------------------------------------------------------------------------------------------
 
 // The option is 0 for no delay, 1 for the usual one, or pairs of digits: base, high, medium, low, off.

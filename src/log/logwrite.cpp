@@ -391,7 +391,6 @@ logLsn logWriteRecord(LogOwner owner, LogPieces pieces)
     std::size_t length = 0;
     for (const std::span<const std::byte> piece : pieces) length += piece.size();
     KORB_CHECK(length <= logMaxRecord, "LOGWRITE211");
-    if (LOGV->noLogging) return LOGV->head.lsn;
 
     const std::uint64_t startNs = isTraced(TraceClass::INSTR) ? clockMonotonicNs() : 0;
     const std::size_t size = LogRecordHeader::size + length;
@@ -410,6 +409,3 @@ logLsn logWriteRecord(LogOwner owner, LogPieces pieces)
 logLsn logWriteRecord(LogOwner owner, std::span<const std::byte> body) { return logWriteRecord(owner, {&body, 1}); }
 
 logLsn logGetHeadLsn() { return LOGV->head.lsn; }
-
-void logSetNoLogging(bool off) { LOGV->noLogging = off; }
-bool logIsNoLogging() { return LOGV->noLogging; }

@@ -45,9 +45,4 @@ std::string memDump(std::span<const std::byte> memory)
     return text;
 }
 
-void outHexDump(outStreamDesc* out, std::span<const std::byte> bytes, HexDumpMode mode)
-{
-    outPrintf(out, "%s", hexDump(bytes, mode).c_str());
-}
-
 void outMemDump(outStreamDesc* out, std::span<const std::byte> memory) { outWriteText(out, memDump(memory)); }

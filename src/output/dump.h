@@ -10,7 +10,6 @@ class outStreamDesc;
 enum HexDumpMode { dumpHex = 2, dumpCharacters = 4 }; // "4B6F7262"; "Korb", with a point for what cannot be printed
 
 std::string hexDump(std::span<const std::byte> bytes, HexDumpMode mode);
-void outHexDump(outStreamDesc* out, std::span<const std::byte> bytes, HexDumpMode mode); // a piece of a line
 
 // Whole lines of 16 bytes in both modes, each with its offset. Lines that repeat the one before are left out.
 std::string memDump(std::span<const std::byte> memory);

@@ -129,12 +129,6 @@ void admElStartReceivers()
 
 // What the commands for events use.
 
-EventVector admElGetVector(int receiver)
-{
-    const Locked lock(rules.mutex);
-    return isReceiver(receiver) ? rules.vectors[receiver] : EventVector();
-}
-
 EventVector admElSeverityVector(std::string_view letters)
 {
     EventVector events;

@@ -69,8 +69,7 @@ int admEndReceiver(int receiver);      // for receivers that stop; says so. 0, o
 using EventVector = std::bitset<10000>;                        // a bit for each of the server's messages
 std::optional<int> admElLookupReceiver(std::string_view name); // in capitals; ADMIN is never found
 std::string_view admElReceiverName(int receiver);              // empty: there is no such receiver
-EventVector admElGetVector(int receiver);
-EventVector admElSeverityVector(std::string_view letters); // the messages with one of these severities: "ES"
+EventVector admElSeverityVector(std::string_view letters);     // the messages with one of these severities: "ES"
 void admElEnableVector(int receiver, const EventVector& events);
 void admElDisableVector(int receiver, const EventVector& events);
 void admElSetActive(int receiver, bool active);

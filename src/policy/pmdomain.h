@@ -36,4 +36,3 @@ void pmSetBelongings(const PmBelongings* belongings); // at the start
 // ---- Domains -------------------------------------------------------------------------------------------------------
 
 bool pmDomainExists(std::string_view domain);
-bool pmIsDomainActivated(std::string_view domain); // ever: only then nodes can join it

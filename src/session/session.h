@@ -205,8 +205,6 @@ void smHalt();                           // ends all sessions and waits for thei
 bool smRefusesSessions();
 bool smCountClientSession(SESSDESC& sess); // of a proven client, until its end; false: there are MAXSESSIONS already
 FunctionMap smServerFunctions();           // what this server tells its peers that it can do
-std::uint64_t smConfigGeneration();        // rises with every change of the storage configuration
-void smIncrConfigGeneration();
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
 

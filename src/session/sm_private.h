@@ -19,8 +19,6 @@ struct smGlobals {
     int clientSessCount GUARDED_BY(mutex) = 0;       // node sessions, which MAXSESSIONS limits
     bool isHalting GUARDED_BY(mutex) = false;
     pkCondition changed; // a session began or ended
-
-    std::atomic<std::uint64_t> configGeneration{0};
 };
 extern smGlobals* SMV; // null before the first start
 

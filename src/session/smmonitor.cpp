@@ -196,7 +196,6 @@ static void registerParts()
     smAtSessionEnd(smRemoveSessMountCount);
     smAtSessionEnd(smLeaveAffinityCluster);
     smRegisterSessionCommands();
-    tmOnHungSession([](std::uint32_t session) { return smCancelSessionByNum(session) == cancelDone; });
 }
 
 int smMonitorStart()

@@ -80,10 +80,6 @@ void smPoolSession(SESSDESC& sess)
 
 bool smRefusesSessions() { return SMV->refuseSessions; }
 
-std::uint64_t smConfigGeneration() { return SMV->configGeneration; }
-
-void smIncrConfigGeneration() { SMV->configGeneration++; }
-
 // ---- The table -----------------------------------------------------------------------------------------------------
 
 std::vector<Session> smSessions()

@@ -7,7 +7,6 @@
 #include "db/ic.h"
 #include "db/tb.h"
 #include "db/tbestimate.h"
-#include "db/tbmatch.h"
 #include "db/tbprefetch.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
@@ -368,26 +367,4 @@ TEST(TablePrefetch, FollowsTheLeavesOverTheirNodes)
     }
     options.tablePrefetch = false;
     EXPECT_EQ(tbPrefetch(table, {}, 0, 1), 0);
-}
-
-// ---- Patterns on a column ------------------------------------------------------------------------------------------
-
-TEST(ColumnPatterns, AreHeldAgainstEveryRowOfATable)
-{
-    TestEngine engine;
-    create(rows, {2, 1, 0});
-    tmTxn txn(HERE);
-    std::uint32_t key = 0;
-    const std::string unicode = "ALFA" + std::string(unicodeTag);
-    for (const std::string& value : {std::string("ALFA"), std::string("BETA"), unicode, std::string("ALFA")})
-        insert(txn, rows, {key++, value});
-    insert(txn, rows, {key, nullptr});
-
-    using Values = std::vector<std::string>;
-    Values values;
-    EXPECT_EQ(tuMatchStrCol(txn, "A?FA,AL*A", rows, 1, values), 0);
-    EXPECT_EQ(values, (Values{"ALFA", "ALFA"}));
-    EXPECT_EQ(tuMatchUniStrCol(txn, "*", rows, 1, values), 0);
-    EXPECT_EQ(values, Values{unicode});
-    EXPECT_EQ(tuMatchStrCol(txn, "*", "No.Such.Table", 1, values), 2);
 }

@@ -331,39 +331,11 @@ TEST_F(TmDetector, FindsACycleThatNobodySawClosing)
                                         ".\n  Waiting for Lock mode xLock on: Type=1(unknown), NameSpace=0, Key='a'\n"
                                         "  Held by transaction " +
                                         first + " in mode xLock.");
-        restart({10, 10, 0, 0});
+        restart({10, 10});
     }
     while (!olderWaits.result) olderWaits.ended.wait(tmMutex);
     EXPECT_EQ(olderWaits.result, lockDeadlock);
     EXPECT_FALSE(youngerWaits.result);
-}
-
-static std::atomic<std::uint32_t> cancelledSession;
-
-TEST_F(TmDetector, ResolvesHungVirtualVolumes)
-{
-    static constexpr std::uint32_t universe = 34000;
-    tmOnHungSession([](std::uint32_t session) {
-        cancelledSession = session;
-        return true;
-    });
-    tmTxn holder(HERE), local(HERE), remote(HERE);
-    tmSetTxnVirtualVolume(holder, 1, "VOLUME1", 11);
-    tmSetTxnVirtualVolume(remote, 2, "VOLUME2", 0);
-    tmSetTxnVirtualVolume(nullptr, 2, "VOLUME2", 22);
-    EXPECT_EQ(tmLock(HERE, holder, universe, 0, "", ix), lockGranted);
-    ThreadIndex thread;
-    ASSERT_EQ(pkCreateThread(
-                  "local", [&] { return tmLock(HERE, local, universe, 0, "", s); }, &thread),
-              0);
-    while (!isWaiting(local)) pkYieldThread();
-    restart({10, 10, 30, 20});
-    EXPECT_EQ(tmLock(HERE, remote, universe, 0, "", ix), lockDeadlock);
-    while (!cancelledSession) pkYieldThread();
-    EXPECT_EQ(cancelledSession, 22u);
-    holder.abort();
-    EXPECT_EQ(pkJoinThread(thread), lockGranted);
-    tmOnHungSession(nullptr);
 }
 
 // ---- Many at once --------------------------------------------------------------------------------------------------

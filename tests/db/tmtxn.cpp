@@ -149,8 +149,6 @@ TEST_F(TmTxn, RefusesWhatDoesNotFitItsState)
 {
     tmTxnDesc* txn = beginWith("C");
     EXPECT_EQ(tmAddParticipant(tmPartDb, txn, std::make_unique<Participant>("second", 'C')), tmProtocol);
-    EXPECT_EQ(tmStaEndTxn(txn, true), tmProtocol);
-    EXPECT_EQ(tmStaPrepTxn(txn), tmProtocol); // the database would have committed
     tmAbort(txn);
     EXPECT_EQ(calls, "-DB ");
 
@@ -163,27 +161,22 @@ TEST_F(TmTxn, RefusesWhatDoesNotFitItsState)
     tmAbort(txn);
 }
 
-TEST_F(TmTxn, EndWaitsForBatchesAndIsTheOnlyOne)
+struct EndsAgain : tmParticipant {
+    TmVote prepare(tmTxnDesc* txn) override
+    {
+        result = tmEnd(txn);
+        tmAbort(txn);
+        return TmVote::readOnly;
+    }
+    static inline TmRc result = tmOk;
+};
+
+TEST_F(TmTxn, OnlyTheFirstEndCounts)
 {
     tmTxnDesc* const txn = begin();
-    tmIncrProcessBatch(txn);
-    tmIncrProcessBatch(txn);
-    std::atomic<int> rc = -1;
-    ThreadIndex thread;
-    ASSERT_EQ(pkCreateThread(
-                  "end", [&] { return rc = tmEnd(txn); }, &thread),
-              0);
-    const auto isEnding = [&] {
-        const Locked lock(tmMutex);
-        return txn->state == TxnState::ending;
-    };
-    while (!isEnding()) pkYieldThread();
-    EXPECT_EQ(tmEnd(txn), tmProtocol);
-    tmAbort(txn);
-    tmDecrProcessBatch(txn);
-    EXPECT_EQ(rc, -1);
-    tmDecrProcessBatch(txn);
-    EXPECT_EQ(pkJoinThread(thread), tmOk);
+    ASSERT_EQ(tmAddParticipant(tmPartIm, txn, std::make_unique<EndsAgain>()), tmOk);
+    EXPECT_EQ(tmEnd(txn), tmOk);
+    EXPECT_EQ(EndsAgain::result, tmProtocol);
 }
 
 static std::uint64_t coveredNumber() // on the volumes
@@ -295,24 +288,4 @@ TEST_F(TmAgent, EndsNothingOfATransactionThatItJoined)
     EXPECT_EQ(calls, "?DB flush7 +DB ");
     tmAbort(beginWith("C", 7));
     EXPECT_EQ(calls, "-DB ");
-}
-
-TEST_F(TmAgent, EndsInTwoHalves)
-{
-    tmTxnDesc* txn = beginWith("CC", 7);
-    EXPECT_EQ(tmStaPrepTxn(txn), tmOk);
-    EXPECT_EQ(tmEnd(txn), tmProtocol);
-    EXPECT_EQ(tmStaEndTxn(txn, true), tmOk);
-    EXPECT_EQ(calls, "?IM ?DB flush7 +DB +IM ");
-
-    txn = beginWith("CA", 7);
-    EXPECT_EQ(tmStaPrepTxn(txn), tmAborted);
-    EXPECT_EQ(tmStaEndTxn(txn, true), tmAborted);
-    EXPECT_EQ(calls, "?IM -DB -IM ");
-
-    txn = beginWith("C"); // its session broke after the first half
-    EXPECT_EQ(tmStaPrepTxn(txn), tmOk);
-    tmAbort(txn);
-    EXPECT_EQ(calls, "?DB flush500 -DB lock ");
-    EXPECT_EQ(tmGetOldestTsn(), Tsn{});
 }

@@ -98,14 +98,6 @@ TEST_F(FilespaceTest, APatternFindsNamesInPieces)
     const auto found = fits("*");
     EXPECT_EQ(std::set(found.begin(), found.end()), all);
     EXPECT_EQ(found.size(), all.size());
-
-    tmTxn txn(HERE);
-    std::set<std::string> names;
-    EXPECT_EQ(imMatchFileSpaces(txn, "/tmp/0,/data/1*", names), imOk);
-    EXPECT_EQ(names.size(), 1u + 96u);
-    names.clear();
-    EXPECT_EQ(imMatchFileSpaceIds(txn, node, "1,x,1,999999,2147483649", names), imOk);
-    EXPECT_EQ(names, std::set<std::string>{"/tmp/0"});
 }
 
 TEST_F(FilespaceTest, WhatATransactionTakesBackWasNeverThere)

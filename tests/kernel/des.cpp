@@ -13,12 +13,10 @@ TEST(Des, GivesItsKnownAnswers)
     EXPECT_EQ(desOpenKey(std::span(data).first(7), key), -1);
 
     // The last block of "Now is the time for " with zeros behind it.
-    desSetServiceKey(desBlock(0x0123456789ABCDEF), desBlock(0x1234567890ABCDEF));
     SecretKey password;
     EXPECT_EQ(desEncodeKey("Now is the time for ", password), 0);
-    EXPECT_TRUE(equalSecrets(password.bytes(), desBlock(0xA5415F3E14BAB79A)));
+    EXPECT_TRUE(equalSecrets(password.bytes(), desBlock(0x0B37DCE4B22BDEFB)));
     EXPECT_EQ(desEncodeKey("", password), 0) << "an empty password has a key too";
-    desSetServiceKey(desDefaultKey, desDefaultVector);
 }
 
 TEST(Des, DataOfAnyLengthKeepsIt)
@@ -31,7 +29,7 @@ TEST(Des, DataOfAnyLengthKeepsIt)
         ASSERT_EQ(desEncodeData(key, desEncrypt, std::span(data).first(length)), 0);
         EXPECT_TRUE(length < 8 || data != clear); // one time in 256 a single byte stays what it was
         const std::size_t rest = length % 8;
-        DesBlock before = desDefaultVector;
+        DesBlock before = desServiceVector;
         if (length >= 8) std::copy_n(data.begin() + static_cast<long>(length - rest - 8), 8, before.begin());
         ASSERT_EQ(desEncodeData(key, desEncrypt, before, DesBlock{}), 0);
         for (std::size_t i = 0; i < rest; i++) EXPECT_EQ(data[length - rest + i], before[i] ^ std::byte{7}) << length;

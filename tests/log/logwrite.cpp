@@ -55,13 +55,6 @@ TEST_F(LogTest, ForcedRecordsAreStable)
     EXPECT_EQ(LOGV->forces, forces) << "nothing was to be done";
     logForce(~logLsn{0}); // as far as there is anything
     EXPECT_EQ(LOGV->stableLsn, logGetHeadLsn());
-
-    logSetNoLogging(true);
-    EXPECT_TRUE(logIsNoLogging());
-    const logLsn head = logGetHeadLsn();
-    EXPECT_EQ(logWriteRecord(logDb, logTestBody(100, 3)), head);
-    EXPECT_EQ(logGetHeadLsn(), head);
-    logSetNoLogging(false);
 }
 
 TEST_F(LogTest, OneWriteServesAllThatWait)

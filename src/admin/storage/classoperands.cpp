@@ -227,23 +227,11 @@ static AdmRc takeRetryInterval(const admCmdDesc& cmd, const std::string& text, C
     return takeNumber<&DeviceClass::retryInterval, 1>(cmd, "RETRYINTERVAL", text, to);
 }
 
-// One or two short words, as names of data sets have them: ABC.DEF
-static bool isPrefix(std::string_view text)
-{
-    static constexpr std::size_t longest = 8;
-    static constexpr std::string_view first = "ABCDEFGHIJKLMNOPQRSTUVWXYZ#@$", others = "0123456789-";
-    bool begins = true;
-    for (const char one : text) {
-        if (first.find(one) == first.npos && (begins || (one != '.' && others.find(one) == others.npos))) return false;
-        begins = one == '.';
-    }
-    return !begins && text.size() <= longest;
-}
-
 AdmRc admTakePrefix(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
+    static constexpr std::size_t longest = 8;
     const std::string prefix = strUpper(text);
-    if (!isPrefix(prefix)) return admIsBadForClass(cmd, "PREFIX");
+    if (!strIsValidPrefix(prefix) || prefix.size() > longest) return admIsBadForClass(cmd, "PREFIX");
     to.set(&DeviceClass::prefix, prefix);
     return RC_OK;
 }

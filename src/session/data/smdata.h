@@ -26,7 +26,6 @@ struct SESSDESC;
 // Drops what is left of the object, so that the next verb can be received. A client that asks whether it shall go on
 // gets the status as its answer: 1 yes, 2 no.
 [[nodiscard]] int SmAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus);
-bool smIsDataPending(SESSDESC& sess);
 
 // Whether something that came since the last call was changed on its way, so that the transaction must not be
 // committed.

@@ -26,8 +26,6 @@ int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header)
     return 0;
 }
 
-bool smIsDataPending(SESSDESC& sess) { return smTransportOf(sess).isInObject; }
-
 // ---- Data verbs ----------------------------------------------------------------------------------------------------
 
 enum class Next { data, end, failed };
