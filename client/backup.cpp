@@ -1,0 +1,304 @@
+// Backing up: first the client looks at everything, then the server tells what it has, then what differs is sent. So
+// the server never waits for a long look, and what changes meanwhile is sent as it is when its turn comes.
+#include "client/backup.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <map>
+#include <set>
+
+#include "node/node.h"
+
+namespace fs = std::filesystem;
+
+namespace
+{
+class Backup
+{
+public:
+    Backup(ClientSession& session, const std::string& name) : session(session), folder{name} {}
+    Outcome run();
+
+private:
+    enum Note : std::uint16_t { begins = 8, isComplete = 16 }; // the server shows when each folder was backed up
+    enum Vote : std::uint8_t { commits = 1, undoes = 2 };
+
+    void tell(const std::string& name, const std::string& what);
+    void look(const std::string& name, dev_t device);
+    bool isSeen(std::string name) const;
+    void compare();
+    void change(VerbBuilder& verb);
+    void note(Note what);
+    void addFolder();
+    int open(const std::string& name, Attributes& attributes);
+    bool sendContents(int file, const std::string& name, std::uint64_t size);
+    bool store(const std::string& name);
+    void send(const std::string& name);
+    void endTxn(Vote vote);
+    void awaitAnswer();
+    void forget();
+
+    ClientSession& session;
+    Folder folder;
+    Outcome outcome;
+    std::map<std::string, Attributes> files; // by names within the folder; in the end only those that the server lacks
+    std::set<std::string> unseen;            // nobody knows what they are now, or what is in them
+    std::set<std::string> told;
+    std::vector<Version> gone;
+    std::vector<std::string> inTxn, awaited, alone; // in the open transaction, in the one before it, in one each
+    std::uint64_t bytesInTxn = 0;
+    int readError = 0;
+    std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);
+};
+
+void Backup::tell(const std::string& name, const std::string& what)
+{
+    if (!told.insert(name).second) return; // it is sent once more
+    std::fprintf(stderr, "%s: %s.\n", (folder.root() + name).c_str(), what.c_str());
+    outcome.troubles++;
+}
+
+// ---- Looking -------------------------------------------------------------------------------------------------------
+
+bool canComeBack(std::uint32_t mode) // sockets and devices belong to who has made them
+{
+    return S_ISREG(mode) || S_ISDIR(mode) || S_ISLNK(mode) || S_ISFIFO(mode);
+}
+
+void Backup::look(const std::string& name, dev_t device)
+{
+    static constexpr std::size_t mostAttributes = 1536; // that the server takes; a link can lead further
+    std::error_code error;
+    for (fs::directory_iterator entry(folder.root() + name + "/", error), end; !error && entry != end;
+         entry.increment(error)) {
+        session.stayAwake();
+        const std::string below = name + "/" + entry->path().filename().string(), path = folder.root() + below;
+        struct stat status {
+        };
+        std::error_code unknown;
+        if (lstat(path.c_str(), &status) != 0) unknown.assign(errno, std::generic_category());
+        Attributes found = Attributes::of(status);
+        if (!unknown && S_ISLNK(found.mode)) found.more = fs::read_symlink(path, unknown);
+        if (found.text().size() > mostAttributes) unknown = std::make_error_code(std::errc::filename_too_long);
+        if (unknown) {
+            tell(below, unknown.message());
+            unseen.insert(below);
+            continue;
+        }
+        if (!canComeBack(found.mode)) continue;
+        files.emplace(below, found);
+        if (!S_ISDIR(found.mode)) continue;
+        if (status.st_dev == device) {
+            look(below, device);
+        } else {
+            std::printf("%s is another file system. Back it up by itself.\n", path.c_str());
+            unseen.insert(below);
+        }
+    }
+    if (!error) return;
+    tell(name, error.message());
+    unseen.insert(name);
+}
+
+bool Backup::isSeen(std::string name) const
+{
+    for (; !name.empty(); name.resize(name.rfind('/')))
+        if (unseen.contains(name)) return false;
+    return !unseen.contains("");
+}
+
+// ---- Comparing -----------------------------------------------------------------------------------------------------
+
+void Backup::compare()
+{
+    for (const Folder& kept : keptFolders(session))
+        if (kept.name == folder.name) folder = kept;
+    if (!folder.number) return;
+    keptVersions(session, folder, {}, [this](Version version) {
+        const auto file = files.find(version.name);
+        const bool isThere = file != files.end() && S_ISDIR(file->second.mode) == version.isFolder;
+        if (!isThere && (file != files.end() || isSeen(version.name))) gone.push_back(std::move(version));
+        if (isThere && file->second.text() == version.attributes) files.erase(file);
+    });
+}
+
+void Backup::change(VerbBuilder& verb)
+{
+    session.ask(verb);
+    session.send(VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, commits));
+    if (const int reason = session.endTxn()) throw Failure("The server refuses the backup: " + wordsFor(reason) + ".");
+}
+
+void Backup::note(Note what)
+{
+    change(VerbBuilder(VB_FSUpd).set(vb::FSUpd::fsId, folder.number).set(vb::FSUpd::updateFlags, what));
+}
+
+void Backup::addFolder()
+{
+    change(VerbBuilder(VB_FSAdd)
+               .set(vb::FSAdd::name, folder.name)
+               .set(vb::FSAdd::fsType, "FOLDER")
+               .set(vb::FSAdd::dirDelimiter, '/'));
+    for (const Folder& kept : keptFolders(session))
+        if (kept.name == folder.name) folder = kept;
+}
+
+// ---- Sending -------------------------------------------------------------------------------------------------------
+
+int Backup::open(const std::string& name, Attributes& attributes)
+{
+    const int file = ::open((folder.root() + name).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    struct stat status {
+    };
+    if (file < 0 || fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) {
+        tell(name, file < 0 ? std::strerror(errno) : "it is no file any more");
+        if (file >= 0) close(file);
+        return -1;
+    }
+    attributes = Attributes::of(status);
+    return file;
+}
+
+// The server has been told the size. False: the rest cannot be read.
+bool Backup::sendContents(int file, const std::string& name, std::uint64_t size)
+{
+    bool isShort = false;
+    for (std::uint64_t left = size; left > 0;) {
+        const std::span<std::byte> piece = std::span(buffer).first(std::min<std::uint64_t>(left, buffer.size()));
+        const ssize_t got = isShort ? 0 : read(file, piece.data(), piece.size());
+        if (got < 0) {
+            readError = errno;
+            return false;
+        }
+        if (got == 0 && !std::exchange(isShort, true))
+            tell(name, "it became shorter while it was read; zeros fill it up");
+        if (isShort) std::fill(piece.begin(), piece.end(), std::byte{0});
+        const std::size_t count = isShort ? piece.size() : static_cast<std::size_t>(got);
+        session.sendData(piece.first(count));
+        left -= count;
+    }
+    return true;
+}
+
+// False: its data cannot be read to the end. What has come of it must not take the place of a good version.
+bool Backup::store(const std::string& name)
+{
+    Attributes attributes = files.at(name);
+    const bool isFile = S_ISREG(attributes.mode);
+    const int file = isFile ? open(name, attributes) : -1;
+    if (isFile && file < 0) return true;
+    if (inTxn.empty()) session.send(VB_BeginTxn);
+    inTxn.push_back(name);
+    const std::string info = attributes.text();
+    const std::size_t end = name.rfind('/');
+    namespace V = vb::BackInsNormEnhanced;
+    session.send(VerbBuilder(VB_BackInsNormEnhanced)
+                     .set(V::version, 1)
+                     .set(V::node, session.node)
+                     .set(V::filespace, folder.name)
+                     .set(V::objType, S_ISDIR(attributes.mode) ? 2 : 1)
+                     .set(V::hl, name.substr(0, end))
+                     .set(V::ll, name.substr(end))
+                     .set(V::mgmtClass, "DEFAULT")
+                     .set(V::objInfo, std::as_bytes(std::span(info)))
+                     .set(V::size, attributes.size));
+    const bool isWhole = !isFile || sendContents(file, name, attributes.size);
+    if (isFile) close(file);
+    bytesInTxn += attributes.size;
+    return isWhole;
+}
+
+void Backup::send(const std::string& name)
+{
+    static constexpr std::uint64_t mostBytes = 256 << 20;
+    if (!store(name))
+        endTxn(undoes);
+    else if (inTxn.size() == session.mostInTxn || bytesInTxn > mostBytes)
+        endTxn(commits);
+}
+
+// The next files are on their way while the server commits these.
+void Backup::endTxn(Vote vote)
+{
+    if (inTxn.empty()) return;
+    awaitAnswer();
+    session.send(VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, vote));
+    session.flush();
+    awaited = std::exchange(inTxn, {});
+    outcome.bytes += std::exchange(bytesInTxn, 0);
+}
+
+// When one file spoils a transaction, each of its files gets one of its own. So the spoilt one is found, and the others
+// are stored.
+void Backup::awaitAnswer()
+{
+    if (awaited.empty()) return;
+    const int reason = session.endTxn();
+    const std::vector<std::string> names = std::exchange(awaited, {});
+    if (!reason)
+        outcome.files += names.size();
+    else if (reason != nodeByClient && reason != nodeTooLarge)
+        throw Failure("The server refuses the files: " + wordsFor(reason) + ". QUERY ACTLOG shows its messages.");
+    else if (names.size() > 1)
+        alone.insert(alone.end(), names.begin(), names.end());
+    else
+        tell(names[0], reason == nodeByClient ? std::strerror(readError) : wordsFor(reason));
+}
+
+void Backup::forget()
+{
+    for (const Version& version : gone) {
+        const std::size_t end = version.name.rfind('/');
+        if (inTxn.empty()) session.send(VB_BeginTxn);
+        session.send(VerbBuilder(VB_BackDel)
+                         .set(vb::BackDel::fsId, folder.number)
+                         .set(vb::BackDel::objType, version.isFolder ? 2 : 1)
+                         .set(vb::BackDel::copyGroupId, version.copyGroup)
+                         .set(vb::BackDel::hl, version.name.substr(0, end))
+                         .set(vb::BackDel::ll, version.name.substr(end)));
+        inTxn.push_back(version.name);
+        if (inTxn.size() == session.mostInTxn) endTxn(commits);
+    }
+    endTxn(commits);
+    awaitAnswer();
+}
+
+// ---- The whole folder ----------------------------------------------------------------------------------------------
+
+Outcome Backup::run()
+{
+    struct stat status {
+    };
+    if (stat(folder.name.c_str(), &status) != 0) throw Failure(folder.name + ": " + std::strerror(errno) + ".");
+    if (!S_ISDIR(status.st_mode)) throw Failure(folder.name + " is no folder.");
+    look("", status.st_dev);
+    const bool isEmpty = files.empty() && unseen.empty();
+    compare();
+    if (isEmpty && !gone.empty())
+        throw Failure(folder.name +
+                      " is empty, but the server keeps files of it. Is its disk mounted? Nothing has changed.");
+    if (!folder.number) addFolder();
+    note(begins);
+    for (const auto& [name, attributes] : files) send(name);
+    endTxn(commits);
+    awaitAnswer();
+    for (const std::string& name : std::exchange(alone, {})) {
+        send(name);
+        endTxn(commits);
+        awaitAnswer();
+    }
+    const std::size_t stored = outcome.files;
+    forget();
+    outcome.files = stored;
+    note(isComplete);
+    return outcome;
+}
+} // namespace
+
+Outcome backUp(ClientSession& session, const std::string& folder) { return Backup(session, folder).run(); }

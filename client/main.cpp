@@ -1,0 +1,126 @@
+// korb-backup, the small client: it backs up one folder, restores files and folders, and lists what the server keeps.
+// It runs where it is copied to and needs no other file.
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <filesystem>
+
+#include "client/backup.h"
+#include "kernel/pkthread.h"
+#include "platform/clock.h"
+
+static constexpr const char* usage =
+    R"(korb-backup SERVER[:PORT] NODE FOLDER            backs a folder up: sends what has changed since the last time
+korb-backup SERVER[:PORT] NODE PATH TO [DATE]    restores a file, or what is in a folder, into the folder TO
+korb-backup SERVER[:PORT] NODE                   lists all versions of files that the server keeps
+
+With a DATE, 2026-12-24 or "2026-12-24 18:00", files come back as they were then, by the server's clock.
+The password of the node is asked for, unless it stands in KORB_PASSWORD.
+With the server's certificate, the file cert.arm of its folder, named in KORB_CERTIFICATE, the connection is enciphered;
+PORT is the server's SSLTCPPORT then. Without it files travel in clear text.
+
+File systems that are mounted in FOLDER are left out; back them up by themselves. Extended attributes and ACLs are not
+kept, hard links come back as files of their own, and sparse files full.
+The exit code is 0 when all is done, 2 when some files could not be stored or restored, which are named, and else 1.
+)";
+
+static std::string passwordOf(const std::string& node)
+{
+    if (const char* const given = std::getenv("KORB_PASSWORD")) return given;
+    const char* const typed = getpass(("Password of node " + node + ": ").c_str());
+    if (!typed || !*typed) throw Failure("No password was given.");
+    return typed;
+}
+
+static Date dateOf(const std::string& text)
+{
+    std::tm time{};
+    time.tm_hour = 23;
+    time.tm_min = time.tm_sec = 59;
+    const char* rest = strptime(text.c_str(), "%Y-%m-%d", &time);
+    if (rest && *rest) {
+        time.tm_sec = 59;
+        const char* const minutes = strptime(rest, " %H:%M", &time);
+        rest = minutes && *minutes ? strptime(minutes, ":%S", &time) : minutes;
+    }
+    if (!rest || *rest) throw Failure(text + " is no date. Write it as 2026-12-24 or \"2026-12-24 18:00\".");
+    const auto part = [](int value) { return static_cast<std::uint8_t>(value); };
+    return {part(time.tm_year), part(time.tm_mon + 1), part(time.tm_mday),
+            part(time.tm_hour), part(time.tm_min),     part(time.tm_sec)};
+}
+
+static std::string textOf(Date date)
+{
+    if (date.isForever()) return "now                ";
+    char text[64];
+    std::snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d", date.fullYear(), date.month, date.day, date.hour,
+                  date.minute, date.second);
+    return text;
+}
+
+static void list(ClientSession& session)
+{
+    std::printf("%-19s  %-19s  %13s  %s\n", "FROM", "UNTIL", "BYTES", "PATH");
+    for (const Folder& folder : keptFolders(session))
+        keptVersions(session, folder, {.all = true}, [&](const Version& version) {
+            std::printf("%s  %s  %13llu  %s%s%s\n", textOf(version.stored).c_str(), textOf(version.until).c_str(),
+                        static_cast<unsigned long long>(Attributes::of(version.attributes).size), folder.root().c_str(),
+                        version.name.c_str(), version.isFolder ? "/" : "");
+            if (std::ferror(stdout)) throw Failure("Nobody reads the list any more.");
+        });
+}
+
+static std::string absolute(const std::string& path)
+{
+    return std::filesystem::absolute(path + "/.").lexically_normal().parent_path();
+}
+
+static int work(const std::vector<std::string>& words)
+{
+    const std::size_t colon = words[0].find(':');
+    const std::string host = words[0].substr(0, colon),
+                      port = colon == std::string::npos ? "1500" : words[0].substr(colon + 1);
+    const std::string path = words.size() > 2 ? absolute(words[2]) : "";
+    const bool restores = words.size() > 3;
+    const Date at = words.size() > 4 ? dateOf(words[4]) : noDate;
+    const std::string password = passwordOf(words[1]);
+    const char* const certificate = std::getenv("KORB_CERTIFICATE");
+    ClientSession session(host, port, certificate ? certificate : "");
+    session.signOn(words[1], password);
+    const std::uint64_t start = clockMonotonicNs();
+    Outcome outcome;
+    if (words.size() == 2)
+        list(session);
+    else
+        outcome = restores ? restore(session, path, absolute(words[3]), at) : backUp(session, path);
+    session.send(VB_SignOff);
+    session.flush();
+    if (words.size() == 2) return 0;
+    const double seconds = static_cast<double>(clockMonotonicNs() - start) / 1e9,
+                 megabytes = static_cast<double>(outcome.bytes) / 1e6;
+    std::printf("%s %zu files with %.1f MB in %.2f s: %.0f files/s, %.0f MB/s\n", restores ? "Restored" : "Backed up",
+                outcome.files, megabytes, seconds, static_cast<double>(outcome.files) / seconds, megabytes / seconds);
+    if (!outcome.troubles) return 0;
+    std::fprintf(stderr, "Not %s as they are, and named above: %zu\n", restores ? "restored" : "stored",
+                 outcome.troubles);
+    return 2;
+}
+
+int main(int argc, char** argv)
+{
+    const std::vector<std::string> words(argv + 1, argv + argc);
+    const bool wantsHelp = !words.empty() && (words[0] == "--help" || words[0] == "-h");
+    if (wantsHelp || words.size() < 2 || words.size() > 5) {
+        std::fputs(usage, wantsHelp ? stdout : stderr);
+        return wantsHelp ? 0 : 1;
+    }
+    pkInitThreads();
+    try {
+        return work(words);
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
+    }
+}

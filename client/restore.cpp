@@ -1,0 +1,260 @@
+// Restoring: one thread reads what the server sends, others make the files. Each is made under a name of its own and
+// takes its place when it is complete, so that what stands there is replaced whole or not at all.
+#include "client/backup.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstring>
+#include <filesystem>
+#include <set>
+
+#include "kernel/pipeline.h"
+#include "node/node.h"
+
+namespace fs = std::filesystem;
+
+namespace
+{
+struct Restored {
+    std::uint64_t id = 0;
+    std::string path{};
+    Attributes as{};
+    std::vector<std::byte> data{};
+
+    std::string temporary() const // beside its place
+    {
+        return path.substr(0, path.rfind('/')) + "/.korb-" + std::to_string(id);
+    }
+};
+struct Batch { // for one of the threads, since handing over takes as long as making a small file
+    std::vector<Restored> files{};
+    std::size_t size = 0;
+};
+
+class Restore
+{
+public:
+    Restore(ClientSession& session, const std::string& to) : session(session), to(to) {}
+    Outcome run(const std::string& path, Date at);
+
+private:
+    void tell(const std::string& path, const std::string& what);
+    void find(const Folder& folder, const std::string& name, Date at);
+    void find(const std::string& path, Date at);
+    void makeFolders();
+    void setAttributes(const std::string& path, const Attributes& as);
+    void finish(const Restored& file, bool isMade);
+    void make(const Restored& file);
+    void handOver(Restored file);
+    void handOver();
+    void fetch(std::span<const Version> files);
+    void receive(const Version& version);
+
+    ClientSession& session;
+    const std::string to;
+    std::vector<Version> versions; // by their names in the new folder
+    std::atomic<std::size_t> troubles{0};
+    std::uint64_t bytes = 0;
+    Batch batch;
+    Pipeline<Batch> writers{"Writer", 8, 24, [this](Batch& given) {
+                                for (const Restored& file : given.files) make(file);
+                            }};
+};
+
+void Restore::tell(const std::string& path, const std::string& what)
+{
+    std::fprintf(stderr, "%s: %s.\n", path.c_str(), what.c_str());
+    troubles++;
+}
+
+// ---- Finding -------------------------------------------------------------------------------------------------------
+
+// The name is empty for the whole folder. What is in another one comes without its name, a file with it.
+void Restore::find(const Folder& folder, const std::string& name, Date at)
+{
+    const auto take = [&](Version version) {
+        const bool isItself = version.name == name;
+        if (isItself ? version.isFolder : !version.name.starts_with(name + "/")) return;
+        version.name.erase(0, isItself ? name.rfind('/') : name.size());
+        versions.push_back(std::move(version));
+    };
+    keptVersions(session, folder, {.high = name + anyCharacters, .at = at, .hasPlaces = true}, take);
+    const std::size_t end = name.rfind('/');
+    if (!name.empty())
+        keptVersions(session, folder,
+                     {.high = name.substr(0, end), .low = name.substr(end), .at = at, .hasPlaces = true}, take);
+}
+
+void Restore::find(const std::string& path, Date at)
+{
+    std::vector<Folder> folders = keptFolders(session);
+    std::sort(folders.begin(), folders.end(),
+              [](auto& one, auto& other) { return one.name.size() > other.name.size(); });
+    for (const Folder& folder : folders)
+        if (versions.empty() && (path + "/").starts_with(folder.root() + "/"))
+            find(folder, path == "/" ? "" : path.substr(folder.root().size()), at);
+    if (versions.empty())
+        throw Failure("Nothing is stored of " + path + (at.isNone() ? "" : " at that time") +
+                      ". Without the last two words this program lists what is stored.");
+}
+
+// ---- Making --------------------------------------------------------------------------------------------------------
+
+// Also those of which no version is kept any more. A link in the place of a folder could lead anywhere.
+void Restore::makeFolders()
+{
+    std::set<std::string> names;
+    for (const Version& version : versions)
+        names.insert(version.isFolder ? version.name : version.name.substr(0, version.name.rfind('/')));
+    std::error_code error;
+    fs::create_directories(to, error);
+    if (error) throw Failure(to + ": " + error.message() + ".");
+    for (const std::string& name : names) {
+        const std::string path = to + name;
+        if (!name.empty() && !fs::is_directory(fs::symlink_status(path, error))) fs::remove(path, error);
+        fs::create_directories(path, error);
+        if (error) tell(path, error.message());
+    }
+}
+
+void Restore::setAttributes(const std::string& path, const Attributes& as)
+{
+    constexpr std::int64_t second = 1'000'000'000;
+    const std::int64_t ns = (as.changedNs % second + second) % second;
+    const timespec changed{(as.changedNs - ns) / second, ns}, times[] = {changed, changed};
+    const bool hasOwner = lchown(path.c_str(), as.owner, as.group) == 0;
+    if (!hasOwner && geteuid() == 0) tell(path, "its owner cannot be set");
+    if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & (hasOwner ? 07777 : 0777)); // no rights of another owner
+    utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
+}
+
+void Restore::finish(const Restored& file, bool isMade) // errno tells why it is not
+{
+    const std::string made = file.temporary();
+    if (isMade) setAttributes(made, file.as);
+    if (isMade && rename(made.c_str(), file.path.c_str()) == 0) return;
+    tell(file.path, std::strerror(errno));
+    unlink(made.c_str());
+}
+
+int openNew(const std::string& path)
+{
+    return open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600);
+}
+
+bool writeAll(int file, std::span<const std::byte> data)
+{
+    while (!data.empty()) {
+        const ssize_t written = write(file, data.data(), data.size());
+        if (written < 0) return false;
+        data = data.subspan(static_cast<std::size_t>(written));
+    }
+    return true;
+}
+
+void Restore::make(const Restored& file)
+{
+    const std::string made = file.temporary();
+    if (!S_ISREG(file.as.mode)) unlink(made.c_str()); // of a restore that was interrupted
+    if (S_ISLNK(file.as.mode)) return finish(file, symlink(file.as.more.c_str(), made.c_str()) == 0);
+    if (S_ISFIFO(file.as.mode)) return finish(file, mkfifo(made.c_str(), 0600) == 0);
+    const int handle = openNew(made);
+    const bool isWritten = handle >= 0 && writeAll(handle, file.data);
+    finish(file, handle >= 0 && close(handle) == 0 && isWritten);
+}
+
+void Restore::handOver(Restored file)
+{
+    static constexpr std::size_t mostFiles = 100, mostBytes = 1 << 20;
+    batch.size += file.data.size();
+    batch.files.push_back(std::move(file));
+    if (batch.files.size() == mostFiles || batch.size >= mostBytes) handOver();
+}
+
+void Restore::handOver()
+{
+    writers.next() = std::exchange(batch, {});
+    writers.give();
+}
+
+// ---- Fetching ------------------------------------------------------------------------------------------------------
+
+void Restore::receive(const Version& version)
+{
+    static constexpr std::uint64_t mostInMemory = 1 << 20;
+    if (const Verb begin = session.receive(); begin.code() != VB_BeginObjData)
+        throw Failure("The server does not send the files: " + wordsFor(begin[vb::EndTxn::reason]) + ".");
+    Restored file{version.id, to + version.name, Attributes::of(version.attributes)};
+    const bool isLarge = file.as.size > mostInMemory;
+    const int handle = isLarge ? openNew(file.temporary()) : -1;
+    int error = isLarge && handle < 0 ? errno : 0;
+    Verb verb = session.receive();
+    for (; verb.code() == VB_Data || verb.code() == VB_ExtendedData; verb = session.receive()) {
+        const std::span<const std::byte> data = verb.bytes().subspan(verbHeaderSize(verb.code()));
+        bytes += data.size();
+        if (!isLarge)
+            file.data.insert(file.data.end(), data.begin(), data.end());
+        else if (!error && !writeAll(handle, data))
+            error = errno;
+    }
+    if (verb.code() != VB_EndObjData) throw Failure("The server sends something else than files.");
+    const int result = verb[vb::EndObjData::result];
+    if (result) tell(file.path, wordsFor(result));
+    if (!isLarge) return result ? void() : handOver(std::move(file));
+    if (handle >= 0 && close(handle) != 0 && !error) error = errno;
+    if (result)
+        unlink(file.temporary().c_str());
+    else {
+        errno = error;
+        finish(file, !error);
+    }
+}
+
+void Restore::fetch(std::span<const Version> files)
+{
+    std::vector<std::byte> ids(files.size() * sizeof(std::uint64_t));
+    for (std::size_t i = 0; i < files.size(); i++)
+        bytes::store(&ids[i * sizeof(std::uint64_t)], bytes::big(files[i].id));
+    session.ask(VerbBuilder(VB_ObjRtrv).set(vb::ObjRtrv::repository, 11).set(vb::ObjRtrv::objIds, ids));
+    for (const Version& file : files) receive(file);
+    if (session.answer()) throw Failure("The server sends more than was asked for.");
+}
+
+Outcome Restore::run(const std::string& path, Date at)
+{
+    static constexpr std::size_t mostAtOnce = 4000;
+    find(path, at);
+    makeFolders();
+    std::vector<Version> files, folders;
+    for (Version& version : versions) {
+        const Attributes as = Attributes::of(version.attributes);
+        if (version.isFolder) {
+            folders.push_back(std::move(version));
+        } else if (S_ISREG(as.mode) && as.size) {
+            files.push_back(std::move(version));
+        } else {
+            handOver({version.id, to + version.name, as});
+        }
+    }
+    std::sort(files.begin(), files.end(), [](const Version& one, const Version& other) {
+        return std::tie(one.place, one.id) < std::tie(other.place, other.id);
+    });
+    for (std::span<const Version> left = files; !left.empty(); left = left.subspan(std::min(left.size(), mostAtOnce)))
+        fetch(left.first(std::min(left.size(), mostAtOnce)));
+    handOver();
+    while (writers.left()) {
+    }
+    std::sort(folders.begin(), folders.end(), [](auto& one, auto& other) { return one.name > other.name; });
+    for (const Version& folder : folders) // a folder's time changes with what is put into it
+        setAttributes(to + folder.name, Attributes::of(folder.attributes));
+    return {versions.size(), troubles, bytes};
+}
+} // namespace
+
+Outcome restore(ClientSession& session, const std::string& path, const std::string& to, Date at)
+{
+    return Restore(session, to).run(path, at);
+}

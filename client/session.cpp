@@ -1,0 +1,272 @@
+#include "client/session.h"
+
+#include <algorithm>
+#include <csignal>
+#include <cstring>
+
+#include "kernel/strings.h"
+#include "node/node.h"
+#include "platform/clock.h"
+#include "session/signon/smsignon.h"
+#include "session/verbs/smcipher.h"
+
+std::string wordsFor(int reason)
+{
+    switch (reason) {
+    case nodeNoMountPoint:
+    case nodeMountLimit:
+        return "the node already uses as many mount points as it may, or needs more than MAXNUMMP allows it";
+    case nodeTooLarge:
+        return "it is too large for the server's storage pools";
+    case nodeNoSpace:
+        return "the server's storage pool has no space left";
+    case nodeUnavailable:
+    case nodeDataUnavailable:
+        return "a volume or a drive that the server needs cannot be used now, or the data is damaged there";
+    case nodeWriteFailed:
+        return "the server could not write the data";
+    case nodeNoLogSpace:
+        return "the server's recovery log is full";
+    case nodeNoDbSpace:
+        return "the server's database is full";
+    case nodeNoDestination:
+        return "the node's policy names no place for backups";
+    case nodeNotWritable:
+        return "the storage pool does not exist, or nothing may be written there";
+    case nodeReadFailed:
+        return "the server could not read the data";
+    case nodeRestoreRuns:
+        return "a restore that was interrupted holds the filespace: CANCEL RESTORE ends it";
+    case nodeNoCopy:
+        return "the copy in another storage pool cannot be written";
+    default:
+        return "something went wrong on the server (reason " + std::to_string(reason) + ")";
+    }
+}
+
+static std::string wordsForSignOn(int code)
+{
+    switch (code) {
+    case signOnUnknown:
+        return "it is not registered";
+    case signOnExpired:
+        return "its password has expired, and UPDATE NODE gives it a new one";
+    case signOnLocked:
+        return "it is locked";
+    case signOnNoRoom:
+        return "too many others work there now";
+    case signOnNotNow:
+        return "no nodes may work there now";
+    case signOnNoDbSpace:
+        return "the database is full";
+    case signOnNoLogSpace:
+        return "the recovery log is full";
+    case signOnOnAdminPort:
+        return "this port is for administrators";
+    default:
+        return "the messages of the server tell why (result " + std::to_string(code) + ")";
+    }
+}
+
+// ---- The connection ------------------------------------------------------------------------------------------------
+
+static constexpr std::uint32_t patienceMs = 10'000, signOnPatienceMs = 30'000;
+
+ClientSession::ClientSession(const std::string& host, const std::string& port, const std::string& certificate)
+    : place("port " + port + " of " + host), received(2 * longVerbLimit)
+{
+    std::signal(SIGPIPE, SIG_IGN);
+    if (socketConnect(host, port, patienceMs, socket)) throw Failure("No server answers at " + place + ".");
+    (void)socket.setNoDelay();
+    (void)socket.setKeepAlive(60);
+    (void)socket.setReceiveTimeout(signOnPatienceMs);
+    if (certificate.empty()) return;
+    std::string error = context.openClient({"", "", certificate, ""});
+    if (error.empty()) error = tls.emplace(context, socket.number()).handshake(patienceMs, host);
+    if (!error.empty())
+        throw Failure("No secure connection to " + place + ": " + error + ". Is that the server's SSLTCPPORT, and " +
+                      certificate + " its certificate?");
+}
+
+void ClientSession::sendBytes(std::span<const std::byte> bytes, std::span<const std::byte> more)
+{
+    if (tls ? !tls->write(bytes).empty() || !tls->write(more).empty() : socket.send(bytes, more) != 0)
+        throw Failure("The server has ended the session. Its messages tell why: QUERY ACTLOG shows them.");
+}
+
+void ClientSession::flush()
+{
+    if (sent.empty()) return;
+    sendBytes(sent);
+    sent.clear();
+}
+
+void ClientSession::send(VerbBuilder& verb)
+{
+    const std::span<const std::byte> bytes = verb.finish();
+    sent.insert(sent.end(), bytes.begin(), bytes.end());
+}
+
+void ClientSession::send(VerbCode code)
+{
+    VerbBuilder verb(code);
+    send(verb);
+}
+
+void ClientSession::sendData(std::span<const std::byte> data)
+{
+    static constexpr std::size_t together = 64 * 1024; // from here on copying costs more than another call
+    std::byte header[longVerbHeader];
+    verbWriteHeader(header, VB_ExtendedData, sizeof header + data.size());
+    sent.insert(sent.end(), header, header + sizeof header);
+    if (sent.size() + data.size() < together) {
+        sent.insert(sent.end(), data.begin(), data.end());
+        return;
+    }
+    sendBytes(sent, data);
+    sent.clear();
+}
+
+void ClientSession::fill(std::size_t size) // until so many bytes have come that were not looked at yet
+{
+    if (begin + size > received.size()) {
+        std::memmove(received.data(), &received[begin], end - begin);
+        end -= std::exchange(begin, 0);
+    }
+    while (end - begin < size) {
+        std::size_t got = 0;
+        const std::span<std::byte> room = std::span(received).subspan(end);
+        const bool isRead = tls ? tls->read(room, got).empty() : socket.receive(room, {}, got) == 0;
+        if ((!isRead || !got) && !lastHeardNs)
+            throw Failure("No clients are served at " + place +
+                          ". The server's options file tells its TCPPORT; at its " +
+                          "SSLTCPPORT, KORB_CERTIFICATE must name its certificate.");
+        if (!isRead || !got)
+            throw Failure("The server has ended the session. Its messages tell why: QUERY ACTLOG shows them.");
+        end += got;
+    }
+}
+
+Verb ClientSession::receive()
+{
+    flush();
+    begin += std::exchange(lastVerb, 0);
+    if (begin == end) begin = end = 0;
+    fill(shortVerbHeader);
+    if (received[begin + 2] == std::byte{8}) fill(longVerbHeader);
+    const VerbHeader header = verbReadHeader(&received[begin]);
+    if (!header.hasMagic || header.size < header.headerSize || header.size > longVerbLimit)
+        throw Failure("What answers at " + place +
+                      " is no server for clients. At its SSLTCPPORT, KORB_CERTIFICATE must " + "name its certificate.");
+    fill(lastVerb = header.size);
+    lastHeardNs = clockMonotonicNs();
+    return Verb(std::span(received).subspan(begin, header.size));
+}
+
+void ClientSession::stayAwake()
+{
+    static constexpr std::uint64_t longestSilenceNs = 20'000'000'000;
+    if (clockMonotonicNs() - lastHeardNs < longestSilenceNs) return;
+    send(VB_Ping);
+    receive();
+}
+
+// ---- Signing on ----------------------------------------------------------------------------------------------------
+
+static std::vector<std::byte> joined(const SecretKey& first, const SecretKey& second)
+{
+    std::vector<std::byte> both(first.bytes().begin(), first.bytes().end());
+    both.insert(both.end(), second.bytes().begin(), second.bytes().end());
+    return both;
+}
+
+void ClientSession::signOn(const std::string& name, const std::string& password)
+{
+    node = strUpper(name);
+    FunctionMap functions;
+    for (const Capability function : {canConverted, canPlainCompression, canExtendedData, canEnhancedSignOn,
+                                      canSubfiles, canLanguages, canLongNames, canRetention, canAes, takesLongPaths})
+        functions.set(function);
+    send(VB_Identify);
+    receive();
+    send(VerbBuilder(VB_SignOn)
+             .set(vb::SignOn::clientLevel, 102)
+             .set(vb::SignOn::platform, "Linux")
+             .set(vb::SignOn::sessType, static_cast<std::uint8_t>(SessionKind::node))
+             .set(vb::SignOn::clientType, static_cast<std::uint8_t>(ClientType::node))
+             .set(vb::SignOn::id, node)
+             .set(vb::SignOn::language, "AMENG")
+             .set(vb::SignOn::functionMap, functions.bytes()));
+    send(VerbBuilder(VB_SignOnEnhanced2)
+             .set(vb::SignOnEnhanced2::areaOffset, 41)
+             .set(vb::SignOnEnhanced2::version, protocolGeneration.version)
+             .set(vb::SignOnEnhanced2::release, protocolGeneration.release)
+             .set(vb::SignOnEnhanced2::level, protocolGeneration.level)
+             .set(vb::SignOnEnhanced2::hostName, socketHostName())
+             .set(vb::SignOnEnhanced2::hostAddress, socketOwnAddress(socket)));
+    Verb answer = receive();
+    if (answer.code() == VB_SignOnEResp) answer = receive();
+    const int result = answer[vb::SignOnResp::result];
+    if (answer.code() != VB_SignOnResp || (result != signOnAccepted && result != signOnAfterCancel))
+        throw Failure("The server does not let node " + name + " in: " + wordsForSignOn(result) + ".");
+    static constexpr std::uint16_t enough = 250;
+    mostInTxn = std::clamp(answer[vb::SignOnResp::txnGroupMax], std::uint16_t{1}, enough);
+    if (answer[vb::SignOnResp::authRequired] == 1)
+        prove(password);
+    else
+        receive();
+    (void)socket.setReceiveTimeout(0); // a volume may have to be mounted
+}
+
+// Each side shows the other one that it knows the password.
+void ClientSession::prove(const std::string& password)
+{
+    SecretKey passwordKey, key, challenge;
+    std::vector<std::byte> data, clear;
+    if (!smPasswordKey(password, true, passwordKey) || !smRandomKey(true, key) || !smRandomKey(true, challenge) ||
+        !smEncrypt(passwordKey, joined(key, challenge), data))
+        throw Failure("The crypto library does not work.");
+    send(VerbBuilder(VB_SignOnAuth).set(vb::SignOnAuth::authData, data));
+    Verb answer = receive();
+    bool isServer = false;
+    if (answer.code() == VB_SignOnAuth) {
+        isServer = smDecrypt(key, answer[vb::SignOnAuth::authData], clear) && clear.size() == 2 * aesKeySize &&
+                   equalSecrets(std::span(clear).first(aesKeySize), challenge.bytes());
+        clear.resize(2 * aesKeySize);
+        if (!smEncrypt(key, std::span(clear).subspan(aesKeySize), data))
+            throw Failure("The crypto library does not work.");
+        send(VerbBuilder(VB_SignOnAuth).set(vb::SignOnAuth::authData, data));
+        answer = receive();
+    }
+    const auto verdict = static_cast<AuthVerdict>(answer[vb::AuthResult::result]);
+    if (answer.code() == VB_AuthResult && verdict == AuthVerdict::expired)
+        throw Failure("The password of node " + node + " has expired: UPDATE NODE gives it a new one.");
+    if (answer.code() != VB_AuthResult || verdict != AuthVerdict::accepted)
+        throw Failure("The password of node " + node + " is wrong.");
+    if (!isServer)
+        throw Failure("What answers at " + place + " does not know the node's password: it is not its server.");
+}
+
+// ---- Transactions --------------------------------------------------------------------------------------------------
+
+void ClientSession::ask(VerbBuilder& question)
+{
+    send(VB_BeginTxn);
+    send(question);
+}
+
+Verb ClientSession::answer()
+{
+    const Verb answer = receive();
+    if (answer.code() != VB_EndTxn) return answer;
+    const int reason = answer[vb::EndTxn::reason];
+    if (reason && reason != nodeNotFound) throw Failure("The server does not answer: " + wordsFor(reason) + ".");
+    return {};
+}
+
+int ClientSession::endTxn()
+{
+    const Verb answer = receive();
+    if (answer.code() != VB_EndTxn) throw Failure("The server does not say whether it has stored the files.");
+    return answer[vb::EndTxn::reason];
+}

@@ -1,0 +1,105 @@
+#!/usr/bin/env bash
+# The small client against a server of its own: tests/client.sh BUILD_FOLDER
+set -euo pipefail
+build=$(cd "$1" && pwd)
+here=$(mktemp -d)
+port=$((10000 + $$ % 10000 * 2))
+trap '[ -z "${server:-}" ] || { kill $server; wait $server || true; }; rm -rf "$here"' EXIT
+fail() { echo "FAILED: $*"; cat "$here/said"; exit 1; }
+
+# ---- A server ----
+start=("$build/korbserver" -r "$here/registry" -k test)
+"${start[@]}" INSTALL "PATH=$here/server" >"$here/said" 2>&1
+printf '%s\n' "TCPPORT $port" "SSLTCPPORT $((port + 1))" "SHMPORT $((port + 1))" >>"$here/server/zoruzev.opt"
+"${start[@]}" FORMAT 1 log.vol=33 1 db.vol=33 >"$here/said" 2>&1
+printf '%s\n' 'DEFINE VOLUME BACKUPPOOL b.vol FORMATSIZE=64' 'REGISTER NODE ANN secretword' >"$here/commands"
+"${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
+"${start[@]}" SERVICE >"$here/said" 2>&1 &
+server=$!
+for _ in {1..300}; do
+    ! (: <"/dev/tcp/localhost/$port") 2>/dev/null || break
+    sleep 0.1
+done
+
+# ---- The client, as an ordinary user who cannot read everything ----
+as_user=()
+[ "$(id -u)" != 0 ] || as_user=(setpriv --reuid=65534 --regid=65534 --clear-groups)
+mkdir "$here/client"
+cp "$build/korb-backup" "$here/client" # it needs no other file
+folder=$here/client/folder
+export KORB_PASSWORD=secretword
+# runs CODE WORDS...: the exit code that it must have
+runs() {
+    local wanted=$1 code=0
+    shift
+    (cd "$here/client" && "${as_user[@]}" ./korb-backup "localhost:$port" ANN "$@") >"$here/said" 2>&1 || code=$?
+    [ $code = "$wanted" ] || fail "exit code $code of korb-backup $*"
+}
+says() { grep -q -- "$1" "$here/said" || fail "it does not say $1"; }
+comes_back() { # PATH WHAT [DATE]: what is kept of PATH is like WHAT
+    rm -rf "$here/client/back"
+    runs 0 "$1" "$here/client/back" "${@:3}"
+    diff -r --no-dereference "$2" "$here/client/back" >"$here/said" || fail "$1 comes back otherwise"
+}
+mkdir -p "$folder/deep/er" "$folder/locked" "$folder/empty"
+echo one >"$folder/deep/er/file"
+echo two >"$folder/locked/file"
+echo three >"$folder/secret"
+: >"$folder/nothing"
+head -c 3000000 /dev/urandom >"$folder/large"
+ln -s nowhere "$folder/link"
+printf 'x' >"$folder/"$'odd \351\030*\n'
+chmod 755 "$here"
+chown -R 65534:65534 "$here/client" 2>/dev/null || true
+cp -a "$folder" "$here/first"
+
+runs 0 "$folder"
+comes_back "$folder" "$here/first"
+runs 0 "$folder"
+says 'Backed up 0 files'
+sleep 1.1
+moment=$(date '+%F %T')
+sleep 1.1
+
+# What cannot be looked at is named, and does not count as deleted; all else is stored.
+chmod 0 "$folder/locked" "$folder/secret"
+echo changed >>"$folder/nothing"
+rm "$folder/link"
+ln -s "$(printf '%2000s' | tr ' ' a)" "$folder/long"
+touch -r "$folder/deep/er/file" "$here/time" # neither its size nor its time tells
+echo ONE >"$folder/deep/er/file"
+touch -r "$here/time" "$folder/deep/er/file"
+runs 2 "$folder"
+says "$folder/locked: Permission denied"
+says "$folder/secret: Permission denied"
+says "$folder/long: File name too long"
+rm "$folder/long"
+chmod 755 "$folder/locked"
+chmod 644 "$folder/secret"
+comes_back "$folder" "$folder"
+comes_back "$folder" "$here/first" "$moment"
+
+# Parts of it.
+comes_back "$folder/deep" "$folder/deep"
+comes_back "$folder/deep/er/file" "$folder/deep/er"
+runs 1 "$folder/never" "$here/client/back"
+says 'Nothing is stored'
+runs 0
+says "$folder/deep/er/file"
+
+# A folder whose disk is gone.
+mv "$folder" "$folder.away"
+mkdir -m 777 "$folder"
+runs 1 "$folder"
+says 'empty'
+
+# An enciphered connection, and one that must not come about.
+cp "$here/server/cert.arm" "$here/client"
+KORB_CERTIFICATE=cert.arm port=$((port + 1)) comes_back "$folder" "$folder.away"
+openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=localhost -keyout /dev/null -out "$here/client/other.arm" 2>/dev/null
+KORB_CERTIFICATE=other.arm port=$((port + 1)) runs 1 "$folder" "$here/client/back"
+says 'not trusted'
+KORB_CERTIFICATE=cert.arm runs 1 "$folder" "$here/client/back"
+KORB_PASSWORD=wrong runs 1 "$folder" "$here/client/back"
+says 'password'
+echo "The client works."
