@@ -103,11 +103,17 @@ std::vector<std::string> HtContext2ParentList(const HtContext& context)
     return parents;
 }
 
+HtContext HtContext::upTo(std::string_view ofClass) const
+{
+    HtContext context = *this;
+    while (!context.path.empty() &&
+           !(context.endsIn(HtType::object) && context.endsIn(HtType::ofClass, 1) && context.last(1)->name == ofClass))
+        context.path.pop_back();
+    return context;
+}
+
 std::string HtFindObject(const HtContext& context, std::string_view ofClass)
 {
-    for (std::size_t i = context.path.size(); i-- > 1;)
-        if (context.path[i].type == HtType::object && context.path[i - 1].name == ofClass &&
-            context.path[i - 1].type == HtType::ofClass)
-            return context.path[i].name;
-    return {};
+    const HtContext found = context.upTo(ofClass);
+    return found.path.empty() ? "" : found.last()->name;
 }

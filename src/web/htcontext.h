@@ -35,7 +35,8 @@ struct HtContext {
     }
     bool endsIn(HtType type, std::size_t back = 0) const { return last(back) && last(back)->type == type; }
     HtContext with(HtType type, std::string name) const;
-    HtContext without(std::size_t count) const; // the last ones
+    HtContext without(std::size_t count) const;     // the last ones
+    HtContext upTo(std::string_view ofClass) const; // its last object on the path; without one it is empty
 };
 
 [[nodiscard]] bool HtUrlToContext(std::string_view url, HtContext& context); // false: it has no page

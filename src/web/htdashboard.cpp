@@ -3,7 +3,9 @@
 #include "command/queryright.h"
 #include "device/mms/mmsrequest.h"
 #include "device/pvrclass.h"
+#include "kernel/format.h"
 #include "kernel/pkthread.h"
+#include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
@@ -19,6 +21,7 @@ struct Source {
     bool hasObjects;     // each has its own page; else they are looked for
     const char* select;  // null: the directories of device classes
     HtView all{};        // how that page begins with them
+    const char* allIn = ofClass;
 };
 struct Question {
     Message<> title;
@@ -26,39 +29,56 @@ struct Question {
 };
 } // namespace
 
-// What has worked for days can fail at last, and counts from then on.
+// Rows have a name, its state, and what else there is to say; a fourth value is only for their order. What has worked
+// for days can fail at last, and counts from then on.
 static const Question questions[] = {
-    {ID_FAILED,
-     {{"EVENT", false,
-       "SELECT SCHEDULE_NAME,NODE_NAME,STATUS,REASON FROM EVENTS WHERE (SCHEDULED_START>=CURRENT_TIMESTAMP - 1 DAY OR "
-       "COMPLETED>=CURRENT_TIMESTAMP - 1 DAY) AND STATUS IN ('Failed','Failed - no restart','Missed','Severed') "
-       "ORDER BY NODE_NAME"}, // those of the server first
-      {"ACTIVITYLOG", false,
-       "SELECT ACTIVITY,ENTITY,START_TIME FROM SUMMARY WHERE END_TIME>=CURRENT_TIMESTAMP - 1 DAY AND "
-       "SUCCESSFUL=NO"},
+    {ID_WAITING,
+     {{"VOLUME", false,
+       "SELECT VOLUME_NAME,CASE WHEN ACCESS IN ('UNAVAILABLE','DESTROYED') THEN ACCESS "
+       "WHEN STATUS='OFFLINE' THEN STATUS ELSE 'ERROR' END,LOCATION FROM VOLUMES WHERE STATUS<>'PENDING' AND "
+       "(ACCESS IN ('UNAVAILABLE','DESTROYED') OR STATUS='OFFLINE' OR ERROR_STATE='YES')"},
+      {"DRIVE", false, "SELECT DRIVE_NAME,'OFFLINE','Drive of '||LIBRARY_NAME FROM DRIVES WHERE ONLINE='NO'"},
+      {"PATH", false, "SELECT DESTINATION_NAME,'OFFLINE','Path from '||SOURCE_NAME FROM PATHS WHERE ONLINE='NO'"}}},
+    {ID_FAILED, // the activity log has the reasons
+     {{"ACTIVITYLOG",
+       false,
+       "SELECT COALESCE(NODE_NAME,SCHEDULE_NAME),STATUS,REASON,SCHEDULED_START FROM EVENTS WHERE "
+       "(SCHEDULED_START>=CURRENT_TIMESTAMP - 1 DAY OR COMPLETED>=CURRENT_TIMESTAMP - 1 DAY) AND "
+       "STATUS IN ('Failed','Failed - no restart','Missed','Severed') ORDER BY 4 DESC",
+       {},
+       "EVENT"},
+      {"ACTIVITYLOG", false, // what a schedule has begun, ends as its event says
+       "SELECT COALESCE(ENTITY,'Database'),'Failed',ACTIVITY,START_TIME FROM SUMMARY WHERE "
+       "END_TIME>=CURRENT_TIMESTAMP - 1 DAY AND SUCCESSFUL=NO AND SCHEDULE_NAME IS NULL ORDER BY 4 DESC"},
       {"ACTIVITYLOG", false, // files that are needed with the backups of the database
-       "SELECT MESSAGE,MAX(DATE_TIME) FROM ACTLOG WHERE DATE_TIME>=CURRENT_TIMESTAMP - 1 DAY AND MSGNO IN (1435,4519) "
-       "GROUP BY MESSAGE"}}},
-    {ID_NOT_BACKED_UP,
+       "SELECT DISTINCT SUBSTR(MESSAGE,1,8),'Failed',SUBSTR(MESSAGE,10) FROM ACTLOG WHERE "
+       "DATE_TIME>=CURRENT_TIMESTAMP - 1 DAY AND MSGNO IN (1435,4519)"}}},
+    {ID_NOT_BACKED_UP, // the latest failures first: older ones are known
      {{"NODE",
        true,
-       "SELECT NODE_NAME,CONTACT FROM NODES WHERE NODETYPE<>'SERVER' AND NODE_NAME NOT IN "
-       "(SELECT NODE_NAME FROM FILESPACES WHERE BACKUP_END>=CURRENT_TIMESTAMP - 1 DAY)",
+       "SELECT NODE_NAME,(SELECT MAX(BACKUP_END) FROM FILESPACES WHERE FILESPACES.NODE_NAME=NODES.NODE_NAME),CONTACT "
+       "FROM NODES WHERE NODETYPE<>'SERVER' AND NODE_NAME NOT IN "
+       "(SELECT NODE_NAME FROM FILESPACES WHERE BACKUP_END>=CURRENT_TIMESTAMP - 1 DAY) ORDER BY 2 DESC",
        {.order = "6"}},
+      {"FILESPACE", false,
+       "SELECT NODE_NAME,BACKUP_END,FILESPACE_NAME FROM FILESPACES WHERE BACKUP_END BETWEEN "
+       "CURRENT_TIMESTAMP - 30 DAYS AND CURRENT_TIMESTAMP - 1 DAY AND NODE_NAME IN "
+       "(SELECT NODE_NAME FROM FILESPACES WHERE BACKUP_END>=CURRENT_TIMESTAMP - 1 DAY) ORDER BY 2 DESC"},
       {"DATABASE", false,
        "SELECT 'Database',LAST_BACKUP_DATE FROM DB WHERE LAST_BACKUP_DATE IS NULL OR "
        "LAST_BACKUP_DATE<CURRENT_TIMESTAMP - 1 DAY"}}},
     {ID_NEARLY_FULL,
      {{"STGPOOL", true,
-       "SELECT STGPOOL_NAME,CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM STGPOOLS WHERE PCT_UTILIZED>=80"},
+       "SELECT STGPOOL_NAME,CAST(PCT_UTILIZED AS VARCHAR(9))||' %',"
+       "CAST(CAST(EST_CAPACITY_MB*(100-PCT_UTILIZED)/100 AS INTEGER) AS VARCHAR(12))||' MB free' "
+       "FROM STGPOOLS WHERE PCT_UTILIZED>=80"},
       {"DATABASE", false, "SELECT 'Database',CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM DB WHERE PCT_UTILIZED>=80"},
       {"RECOVERYLOG", false,
        "SELECT 'Recovery log',CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM LOG WHERE PCT_UTILIZED>=80"},
-      {"DEVCLASS", true, nullptr}}},
-    {ID_WAITING,
-     {{"VOLUME", false,
-       "SELECT VOLUME_NAME,ACCESS,STATUS,LOCATION FROM VOLUMES WHERE ACCESS IN ('UNAVAILABLE','DESTROYED') OR "
-       "STATUS='OFFLINE' OR ERROR_STATE='YES'"}}}};
+      {"LIBRARY", true,
+       "SELECT DISTINCT LIBRARY_NAME,'No scratch volume' FROM LIBVOLUMES WHERE LIBRARY_NAME NOT IN "
+       "(SELECT LIBRARY_NAME FROM LIBVOLUMES WHERE STATUS='Scratch')"},
+      {"DEVCLASS", true, nullptr}}}};
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
@@ -74,7 +94,14 @@ struct Answer {
         count++;
     }
 };
-using Answers = std::map<const Source*, Answer>;
+struct Day {
+    std::uint64_t bytes = 0; // that were backed up
+    std::uint64_t failed = 0;
+};
+struct Answers {
+    std::map<const Source*, Answer> to{};
+    std::map<std::string, Day> days{};
+};
 } // namespace
 
 static pkMutex mutex{"morning page"};
@@ -133,9 +160,9 @@ static Answer askDirectories()
         for (const std::string& name : devClass->directories) {
             const Directory& one = directories[name];
             if (one.askedNs && one.askedNs <= nowNs) // else somebody else has asked again meanwhile
-                found.add({devClass->name, name, outGetMsgText(HT_NO_ANSWER)});
+                found.add({devClass->name, outGetMsgText(HT_NO_ANSWER), name});
             else if (one.usedPct >= nearlyFull)
-                found.add({devClass->name, name, std::to_string(one.usedPct) + " %"});
+                found.add({devClass->name, std::to_string(one.usedPct) + " %", name});
         }
     return found;
 }
@@ -151,6 +178,30 @@ static Answer ask(tmTxnDesc* txn, const std::string& administrator, const Source
     return answer;
 }
 
+// The last week, from the first day on that has anything. Later ones without a backup show just that.
+static std::map<std::string, Day> askDays(tmTxnDesc* txn, const std::string& administrator)
+{
+    std::map<std::string, Day> days;
+    const auto add = [&](std::uint64_t Day::*figure, const char* select) {
+        (void)IdExecSQL(txn, administrator, select, [&](const IdRow& row) {
+            days[row[0].value_or("")].*figure += AToInt64(row[1].value_or(""));
+            return true;
+        });
+    };
+    add(&Day::bytes, "SELECT CAST(START_TIME AS DATE),BYTES FROM SUMMARY WHERE ACTIVITY='BACKUP' AND "
+                     "START_TIME>=CAST(CURRENT_DATE - 6 DAYS AS TIMESTAMP)");
+    add(&Day::failed, "SELECT CAST(SCHEDULED_START AS DATE),1 FROM EVENTS WHERE SCHEDULED_START BETWEEN "
+                      "CAST(CURRENT_DATE - 6 DAYS AS TIMESTAMP) AND CURRENT_TIMESTAMP AND "
+                      "STATUS IN ('Failed','Failed - no restart','Missed','Severed')");
+    for (int ago = 1; ago < 6; ago++) {
+        const Date date = AddDays(LocalDate(), -ago);
+        char text[16];
+        std::snprintf(text, sizeof text, "%04d-%02d-%02d", date.fullYear(), date.month, date.day);
+        if (!days.empty() && text > days.begin()->first) days[text];
+    }
+    return days;
+}
+
 // Everybody who may ask gets the same. What took long to find is kept for a while, so that the server spends little of
 // its time on this, however much it has to read and however many look.
 static std::shared_ptr<const Answers> findAnswers(tmTxnDesc* txn, const std::string& administrator)
@@ -163,7 +214,8 @@ static std::shared_ptr<const Answers> findAnswers(tmTxnDesc* txn, const std::str
     }
     const auto found = std::make_shared<Answers>();
     for (const Question& question : questions)
-        for (const Source& source : question.sources) (*found)[&source] = ask(txn, administrator, source);
+        for (const Source& source : question.sources) found->to[&source] = ask(txn, administrator, source);
+    found->days = askDays(txn, administrator);
     const std::uint64_t now = clockMonotonicNs();
     const Locked locked(mutex);
     kept = found;
@@ -173,32 +225,76 @@ static std::shared_ptr<const Answers> findAnswers(tmTxnDesc* txn, const std::str
 
 // ---- The page ------------------------------------------------------------------------------------------------------
 
+static std::string urlOf(HtPage& page, const char* ofClass, const HtView& view)
+{
+    return page.url(HtContextToUrl(HtContext().with(HtType::ofClass, ofClass)) + HtViewToUrl(view));
+}
+
 static void writeRow(HtPage& page, const Source& source, const IdRow& row)
 {
     const std::string name = row[0].value_or("-");
-    const HtContext ofClass = HtContext().with(HtType::ofClass, source.ofClass);
+    std::string_view words = name; // the first finds all that is said of a thing
     page.html << "<tr><td>";
     if (source.hasObjects)
-        page.link(ofClass.with(HtType::object, idJoinName({name})), name);
+        page.link(HtContext().with(HtType::ofClass, source.ofClass).with(HtType::object, idJoinName({name})), name);
     else
-        page.link(page.url(HtContextToUrl(ofClass) + HtViewToUrl({.find = name})), name);
+        page.link(urlOf(page, source.ofClass, {.find = std::string(strNextWord(words))}), name);
     page.html << "</td>";
-    for (std::size_t i = 1; i < row.size(); i++) page.html << "<td>" << row[i].value_or("") << "</td>";
+    constexpr std::size_t shown = 3;
+    for (std::size_t i = 1; i < std::min(row.size(), shown); i++) {
+        const std::string value = row[i].value_or("");
+        HtBeginCell(page, value);
+        if (i == 1 && value.ends_with(" %"))
+            page.share(value.substr(0, value.size() - 2));
+        else
+            page.html << value;
+        page.html << "</td>";
+    }
     page.html << "</tr>\n";
 }
 
 static void writeAnswer(HtPage& page, const Source& source, const Answer& answer)
 {
-    if (answer.rows.empty()) return;
-    page.html << "<div class=\"wide\"><table>";
     for (const IdRow& row : answer.rows) writeRow(page, source, row);
-    page.html << "</table></div>";
     if (const int more = answer.count - static_cast<int>(answer.rows.size())) {
-        page.html << "<p>";
-        page.link(page.url(HtContextToUrl(HtContext().with(HtType::ofClass, source.ofClass)) + HtViewToUrl(source.all)),
-                  outGetMsgText(HT_MORE, more));
-        page.html << "</p>";
+        page.html << "<tr><td>";
+        page.link(urlOf(page, source.allIn, source.all), outGetMsgText(HT_MORE, more));
+        page.html << "</td></tr>\n";
     }
+}
+
+// How much came each day, as bars, and how often something failed.
+static void writeDays(HtPage& page, const std::map<std::string, Day>& days)
+{
+    constexpr std::uint64_t highest = 50, megabyte = 1 << 20;
+    std::uint64_t most = 1;
+    for (const auto& [date, day] : days) most = std::max(most, day.bytes);
+    page.html << "<section><h2>" << ID_DAYS << "</h2><div class=\"days\">";
+    for (const auto& [date, day] : days) {
+        page.html << "<a href=\"" << urlOf(page, "EVENT", {.day = date}) << "\">";
+        if (day.failed) page.html << "<b>" << outGetMsgText(ID_DAY_FAILED, static_cast<int>(day.failed)) << "</b>";
+        page.html << outFmtNumber64(day.bytes / megabyte)
+                  << " MB<i style=\"height:" << static_cast<int>(day.bytes * highest / most) << "%\"></i>"
+                  << date.substr(date.find('-') + 1) << "</a>";
+    }
+    page.html << "</div></section>";
+}
+
+static void writeQuestion(HtPage& page, const Question& question, const Answers& answers)
+{
+    const bool isWaiting = question.title.number == ID_WAITING.number;
+    const bool hasBadDate = isWaiting && !admCheckServerDate(), hasRequests = isWaiting && MmsHasOpRequests();
+    int count = hasBadDate + hasRequests;
+    for (const Source& source : question.sources) count += answers.to.at(&source).count;
+    page.html << "<section><h2>" << question.title;
+    if (count) page.html << " <span class=\"count\">" << count << "</span>";
+    page.html << "</h2>";
+    if (!count) page.paragraph(HT_NO_OBJECTS_FOUND);
+    if (hasBadDate) page.paragraph(ADM_BAD_DATE);
+    if (hasRequests) HtShowQuery(page, "QUERY REQUEST");
+    page.html << "<div class=\"wide\"><table>";
+    for (const Source& source : question.sources) writeAnswer(page, source, answers.to.at(&source));
+    page.html << "</table></div></section>";
 }
 
 void HtDashboard(HtPage& page, tmTxnDesc* txn)
@@ -206,22 +302,8 @@ void HtDashboard(HtPage& page, tmTxnDesc* txn)
     const std::string& administrator = page.visitor.administrator();
     if (admMayQuery(administrator)) return;
     const std::shared_ptr<const Answers> answers = findAnswers(txn, administrator);
-    for (const Question& question : questions) {
-        int count = 0;
-        page.html << "<h2>" << question.title << "</h2>";
-        for (const Source& source : question.sources) {
-            const Answer& answer = answers->at(&source);
-            writeAnswer(page, source, answer);
-            count += answer.count;
-        }
-        const bool isWaiting = question.title.number == ID_WAITING.number;
-        if (isWaiting && !admCheckServerDate()) {
-            page.paragraph(ADM_BAD_DATE);
-            count++;
-        }
-        if (isWaiting && MmsHasOpRequests())
-            HtShowQuery(page, "QUERY REQUEST");
-        else if (!count)
-            page.paragraph(HT_NO_OBJECTS_FOUND);
-    }
+    page.html << "<div class=\"dashboard\">";
+    if (!answers->days.empty()) writeDays(page, answers->days);
+    for (const Question& question : questions) writeQuestion(page, question, *answers);
+    page.html << "</div>";
 }

@@ -67,6 +67,7 @@ void FormWriter::text(const IdField& field)
          << field.usual << "\"";
     if (isPassword) html << " type=\"password\" autocomplete=\"new-password\"";
     if (field.parm.format == IdFormat::positional) html << " required";
+    if (page.fieldId() == "f1") html << " autofocus";
     html << ">";
 }
 
@@ -174,7 +175,8 @@ static void linkToHelp(HtPage& page, const std::vector<IdField>& fields)
     page.html << "<p><a target=\"_blank\" href=\"" << page.url(path) << "\">" << HT_HELP << "</a></p>";
 }
 
-void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtContext& returnTo)
+void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtContext& returnTo,
+                  const std::string& button)
 {
     linkToHelp(page, fields);
     if (std::none_of(fields.begin(), fields.end(), isShown)) page.paragraph(HT_CONFIRM_ACTION);
@@ -183,7 +185,7 @@ void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtCont
               << "\"><input type=\"hidden\" name=\"$FORM\" value=\"" << HtContextToUrl(page.at) << "\">";
     FormWriter writer(page);
     for (const IdField& field : fields) writer.write(field);
-    page.html << "<p><button>" << HT_FINISH_TEXT
+    page.html << "<p><button>" << button
               << "</button><button class=\"other\" name=\"COMMANDCANCEL\" value=\"1\" formnovalidate>" << HT_CANCEL_TEXT
               << "</button></p></form>";
 }

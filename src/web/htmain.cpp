@@ -29,20 +29,23 @@ static void leadTo(HtPage& page, ProcessNumber process)
               << outGetMsgText(XI_PROCESS_STARTED, info.name, static_cast<int>(process)) << "</a></p>";
 }
 
-// Each message's identifier, KVQ2020E, leads to its explanation.
+// Each message's identifier, KVQ2020E, leads to its explanation. Those of clients, KVJ4005E, have none.
 void HtWriteSaid(HtPage& page, std::string_view text)
 {
-    constexpr std::string_view prefix = "KVQ", digits = "0123456789";
+    constexpr std::string_view prefix = "KV", digits = "0123456789";
     constexpr std::size_t length = 8;
     for (std::size_t at; (at = text.find(prefix)) != std::string_view::npos;) {
         const std::string identifier(text.substr(at, length));
         const bool isOne = identifier.size() == length && identifier.find_first_not_of(digits, 3) == length - 1;
+        const bool isBad = isOne && (identifier.back() == 'E' || identifier.back() == 'S');
         page.html << text.substr(0, at);
-        if (isOne) {
+        if (isOne && identifier[2] == 'Q') {
             page.html << "<a target=\"_blank\" href=\"" << page.url("/HELP/" + identifier) << "\"";
-            if (identifier.back() == 'E' || identifier.back() == 'S') page.html << " class=\"failed\"";
+            if (isBad) page.html << " class=\"failed\"";
             page.html << ">" << identifier << "</a>";
-        } else
+        } else if (isBad)
+            page.html << "<span class=\"failed\">" << identifier << "</span>";
+        else
             page.html << identifier;
         text.remove_prefix(at + identifier.size());
     }
@@ -52,7 +55,13 @@ void HtWriteSaid(HtPage& page, std::string_view text)
 static bool runCommands(HtPage& page, const std::vector<std::string>& commands, bool isAutoRefresh)
 {
     constexpr int width = 110;
-    const auto show = [&page](std::string_view lines) {
+    const bool isContents = strUpper(page.at.fixed) == "/HELP"; // of HELP, whose lines lead to their sections
+    const auto show = [&](std::string_view lines) {
+        if (isContents) {
+            const std::string section(lines.substr(0, lines.find(' ')));
+            page.link(page.url("/HELP/" + section), section);
+            lines.remove_prefix(section.size());
+        }
         HtWriteSaid(page, lines);
         if (!lines.ends_with('\n')) page.html << "\n";
         page.html.flush();
@@ -260,7 +269,16 @@ static void runForm(HtOutput& output, const HtVisitor& visitor, const HtForm& fo
         page.html << "<p class=\"failed\">" << HT_STEP_FAILED_MSG << "</p>";
         return showAgain(page, form);
     }
-    page.html << "<p><a class=\"button\" href=\"" << page.url(returnTo) << "\">" << HT_RETURN << "</a></p>";
+    const auto offer = [&page](const HtContext& to, Message<> title) {
+        page.html << "<a class=\"button\" href=\"" << page.url(to) << "\">" << title << "</a>";
+    };
+    page.html << "<p>";
+    offer(returnTo, HT_RETURN);
+    if (page.at.endsIn(HtType::operation) && page.at.endsIn(HtType::ofClass, 1)) offer(page.at, ID_ANOTHER);
+    const HtContext set = returnTo.upTo("POLICYSET"); // whose changes do not count until it is activated
+    if (!set.path.empty() && form.get("$PP1") != "ACTIVATE")
+        offer(set.with(HtType::operation, "ACTIVATE"), ID_ACTIVATE_NOW);
+    page.html << "</p>";
 }
 
 // With a pass that is made now, for that server alone; none where its name is this server's own: it would get in here.

@@ -26,8 +26,9 @@ void HtOperationPage(HtPage& page, tmTxnDesc* txn)
     if (const int rc = idGetOp(txn, ofClass->name, page.at.last()->name, operation)) return answerFor(page, rc);
     const IdPlace place{page.visitor.administrator(), object, HtContext2ParentList(page.at)};
     if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return HtErrorPage(page);
-    page.begin(HtTitleFor(page, idTitle(operation.title, operation.name), object));
-    GenerateForm(page, fields, page.at.without(isForObject && endsObject(fields) ? 2 : 1));
+    const std::string title = idTitle(operation.title, operation.name);
+    page.begin(HtTitleFor(title, object));
+    GenerateForm(page, fields, page.at.without(isForObject && endsObject(fields) ? 2 : 1), title);
 }
 
 // ---- Tasks ---------------------------------------------------------------------------------------------------------
@@ -106,9 +107,9 @@ static void writeSteps(HtPage& page, tmTxnDesc* txn, const Task& task)
         if (!fields.empty()) fields.push_back({IdOpParm{.name = "$COMMAND", .input = IdInput::command}, {}, {}});
         if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return HtErrorPage(page);
     }
-    page.begin(HtTitleFor(page, idTitle(task.task.title, task.task.name), object));
+    page.begin(HtTitleFor(idTitle(task.task.title, task.task.name), object));
     if (task.task.intro) page.paragraph(Message<>{static_cast<std::uint16_t>(task.task.intro)});
-    GenerateForm(page, fields, page.at.without(1));
+    GenerateForm(page, fields, page.at.without(1), outGetMsgText(HT_FINISH_TEXT));
 }
 
 void HtTaskPage(HtPage& page, tmTxnDesc* txn)

@@ -56,6 +56,7 @@ public:
     std::string fieldId() const { return "f" + std::to_string(fieldCount); }
     void endField() { html << "</div>\n"; }
     void paragraph(Message<> text) { html << "<p>" << text << "</p>"; }
+    void share(const std::string& percent);           // how full something is, which is bad when it is full
     void beginLive() { html << "<div id=\"live\">"; } // what changes by itself, once a page
     void endLive();
 
@@ -69,6 +70,7 @@ private:
     static std::string outTextOf(Message<> message);
     void head(const std::string& title);
     void banner();
+    void trail();
     void tree();
 
     bool isBegun = false, isBare = false;

@@ -11,14 +11,11 @@ static IdPlace placeOf(const HtPage& page, const std::string& object = {})
     return {page.visitor.administrator(), object, HtContext2ParentList(page.at), page.at.view};
 }
 
-std::string HtTitleFor(const HtPage& page, std::string title, const std::string& object)
+std::string HtTitleFor(std::string title, const std::string& object)
 {
-    IdNames names = HtContext2ParentList(page.at);
-    if (!object.empty()) names.push_back(object);
-    for (const std::string& name : names) {
-        const char* between = ": ";
-        for (const std::string& key : idSplitName(name)) title += std::exchange(between, ", ") + key;
-    }
+    const char* between = ": ";
+    if (!object.empty())
+        for (const std::string& key : idSplitName(object)) title += std::exchange(between, ", ") + key;
     return title;
 }
 
@@ -45,22 +42,48 @@ static void writeEntries(HtPage& page, const HtContext& above, const std::vector
     page.html << "</ul>";
 }
 
+// Each of these is offered only in one state of its object.
+struct InState {
+    std::string_view operation, column, value;
+};
+static constexpr InState inStates[] = {{"LOCK", "LOCKED", "NO"},
+                                       {"UNLOCK", "LOCKED", "YES"},
+                                       {"VARYON", "STATUS", "OFFLINE"},
+                                       {"VARYOFF", "STATUS", "ONLINE"}};
+
+static bool isOffered(const IdClassOp& operation, const IdAttributes& attributes)
+{
+    if (operation.kind == (attributes.isManaged ? IdOpKind::forUnmanaged : IdOpKind::forManaged)) return false;
+    for (const InState& one : inStates)
+        for (const IdAttributes::Value& is : attributes.values)
+            if (one.operation == operation.name && one.column == is.column) return is.value == one.value;
+    return true;
+}
+
 static bool writeOperations(HtPage& page, tmTxnDesc* txn, const std::string& ofClass, const std::string& object,
-                            bool isManaged = false)
+                            const IdAttributes& attributes = {})
 {
     std::vector<IdClassOp> operations;
     const IdWho who{page.visitor.administrator(), object, HtFindObject(page.at, "NODE")};
     if (idClassQueryOps(txn, ofClass, who, operations)) return false;
-    const IdOpKind other = isManaged ? IdOpKind::forUnmanaged : IdOpKind::forManaged;
-    std::erase_if(operations,
-                  [&](const IdClassOp& one) { return idIsObjectOp(one.kind) == object.empty() || one.kind == other; });
-    if (HtFindObject(page.at, "POLICYSET") == "ACTIVE") // it changes only when another one takes its place
+    std::erase_if(operations, [&](const IdClassOp& one) {
+        return idIsObjectOp(one.kind) == object.empty() || !isOffered(one, attributes);
+    });
+    if (const HtContext set = page.at.upTo("POLICYSET"); !set.path.empty() && set.last()->name == "ACTIVE") {
         std::erase_if(operations, [](const IdClassOp& one) { return one.name != "COPY"; });
+        page.html << "<p>" << ID_ACTIVE_SET << " ";
+        page.link(set.without(1), outGetMsgText(ID_POLICY_SETS));
+        page.html << "</p>";
+    }
     if (operations.empty()) return true;
     page.html << "<p>";
-    for (const IdClassOp& operation : operations)
-        page.html << "<a class=\"button\" href=\"" << page.url(page.at.with(HtType::operation, operation.name)) << "\">"
+    static constexpr std::string_view ending[] = {"DELETE", "REMOVE", "RESTORE"}; // which marks a volume as destroyed
+    for (const IdClassOp& operation : operations) {
+        page.html << "<a class=\"button";
+        if (std::find(std::begin(ending), std::end(ending), operation.name) != std::end(ending)) page.html << " ending";
+        page.html << "\" href=\"" << page.url(page.at.with(HtType::operation, operation.name)) << "\">"
                   << idTitle(operation.title, operation.name) << "</a>";
+    }
     page.html << "</p>";
     return true;
 }
@@ -80,7 +103,7 @@ static void HtGroupPage(HtPage& page, tmTxnDesc* txn)
     if (idGetGroupMembers(txn, name, members)) return HtErrorPage(page);
     page.begin(idTitle(group.title, name));
     writeHelp(page, group.help);
-    if (page.at.path.empty()) HtDashboard(page, txn);
+    if (page.at.path.empty()) return HtDashboard(page, txn);
     writeEntries(page, page.at, members);
 }
 
@@ -130,7 +153,10 @@ static void writeHeadings(HtPage& page, const IdObjects& objects)
         const std::string number = std::to_string(++column);
         view.order = (view.order == number ? "-" : "") + number;
         view.skip = 0;
-        page.html << "<th>";
+        if (heading.isNumber)
+            page.html << "<th class=\"number\">";
+        else
+            page.html << "<th>";
         if (page.visitor.proxy.empty())
             page.link(urlOf(page, view), heading.text);
         else
@@ -139,15 +165,23 @@ static void writeHeadings(HtPage& page, const IdObjects& objects)
     }
 }
 
+void HtBeginCell(HtPage& page, std::string_view value, std::string_view kind)
+{
+    static constexpr std::string_view bad[] = {"Failed",  "Failed - no restart", "Missed",    "Severed",
+                                               "OFFLINE", "UNAVAILABLE",         "DESTROYED", "ERROR"};
+    page.html << "<td class=\"" << kind;
+    if (value == "-") page.html << " none";
+    if (std::find(std::begin(bad), std::end(bad), value) != std::end(bad)) page.html << " failed";
+    page.html << "\">";
+}
+
 static void writeCell(HtPage& page, const IdHeading& heading, const std::string& value)
 {
-    if (heading.isNumber)
-        page.html << "<td class=\"number\">";
-    else if (heading.isTime)
-        page.html << "<td class=\"time\">";
+    HtBeginCell(page, value, heading.isNumber ? "number" : heading.isTime ? "time" : "text");
+    if (heading.isShare && value != "-")
+        page.share(value);
     else
-        page.html << "<td>";
-    HtWriteSaid(page, value);
+        HtWriteSaid(page, value);
     page.html << "</td>";
 }
 
@@ -257,8 +291,7 @@ static void HtClassPage(HtPage& page, tmTxn& txn)
     const bool hasObjects = ofClass.openAction.empty();
     if (hasObjects && idClassQueryObjects(txn, ofClass, placeOf(page), objects) != IdRc::ok) return HtErrorPage(page);
 
-    page.begin(HtTitleFor(page, idTitle(ofClass.title, ofClass.name)),
-               {.leadsToServers = ofClass.name == classOfServers});
+    page.begin(idTitle(ofClass.title, ofClass.name), {.leadsToServers = ofClass.name == classOfServers});
     writeHelp(page, ofClass.classHelp);
     if (!writeOperations(page, txn, ofClass.name, {})) return HtErrorPage(page);
     if (hasObjects) writeSearch(page, objects);
@@ -277,10 +310,11 @@ static void HtClassPage(HtPage& page, tmTxn& txn)
 static void writeAttributes(HtPage& page, const std::string& ofClass, const std::string& object,
                             const IdAttributes& attributes)
 {
-    page.html << "<div class=\"wide\"><table>";
+    page.html << "<div class=\"wide facts\"><table>";
     for (const IdAttributes::Value& one : attributes.values) {
         const std::string value = one.value.value_or("-");
-        page.html << "<tr><th>" << one.heading << "</th><td>";
+        page.html << "<tr><th>" << one.heading << "</th>";
+        HtBeginCell(page, value);
         if (one.column == "URL" && isWebAddress(value))
             writeAddress(page, ofClass, object, value);
         else
@@ -303,11 +337,11 @@ static void HtObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, c
     if (rc != IdRc::ok) return rc == IdRc::notFound ? Ht404Page(page) : HtErrorPage(page);
     if (ofClass.isComplex && idClassQueryContents(txn, ofClass.name, contents)) return HtErrorPage(page);
 
-    page.begin(HtTitleFor(page, idTitle(ofClass.title, ofClass.name), object),
+    page.begin(HtTitleFor(idTitle(ofClass.title, ofClass.name), object),
                {.leadsToServers = ofClass.name == classOfServers});
     writeHelp(page, ofClass.objectHelp);
     if (!contents.empty()) writeEntries(page, object.empty() ? page.at.without(1) : page.at, contents);
-    if (!writeOperations(page, txn, ofClass.name, object, attributes.isManaged)) return HtErrorPage(page);
+    if (!writeOperations(page, txn, ofClass.name, object, attributes)) return HtErrorPage(page);
     writeAttributes(page, ofClass.name, object, attributes);
 }
 

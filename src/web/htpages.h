@@ -4,17 +4,20 @@
 #include "web/htpage.h"
 #include "web/id.h"
 
-// With the objects above and this one after it, as people know them: "Delete: ALICE: /home".
-std::string HtTitleFor(const HtPage& page, std::string title, const std::string& object = {});
+// With the name of the object, as people know it: "Delete: /home".
+std::string HtTitleFor(std::string title, const std::string& object);
 
 // What the path names last: a group, a class, an object, an operation or a task.
 void HtElementPage(HtPage& page);
 void HtOperationPage(HtPage& page, tmTxnDesc* txn);
 void HtTaskPage(HtPage& page, tmTxnDesc* txn);
+// Of a table. It shows when there is no value, or one that needs a person. The kind is for the style sheet.
+void HtBeginCell(HtPage& page, std::string_view value, std::string_view kind = "text");
 void HtDashboard(HtPage& page, tmTxnDesc* txn); // a part of the first page
 
 // The form of one or several commands. Its fields are what HtBuildCommands makes them of.
-void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtContext& returnTo);
+void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtContext& returnTo,
+                  const std::string& button);
 
 struct HtCommands {
     std::vector<std::string> lines;

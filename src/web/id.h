@@ -213,6 +213,7 @@ struct IdObject {
 struct IdHeading {
     std::string text;
     bool isNumber = false, isTime = false;
+    bool isShare = false; // of space in use; a volume may be full
 };
 struct IdObjects {
     IdNames parentClasses;           // for the parents of the objects

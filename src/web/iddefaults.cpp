@@ -132,6 +132,7 @@ static Class nodeClass()
              form("UPDATE", ID_OP_CHANGE, forObject, "UPDATE NODE $OBJECTNAME", {}, idPolicy),
              form("PASSWORD", ID_OP_PASSWORD, forObject, "UPDATE NODE $OBJECTNAME", {password(HT_NEW_PW)},
                   idPolicy | idOwner),
+             form("ACTION", ID_OP_BACKUP_NOW, forObject, "DEFINE CLIENTACTION $OBJECTNAME"),
              form("LOCK", ID_OP_LOCK, forObject, "LOCK NODE $OBJECTNAME"),
              form("UNLOCK", ID_OP_UNLOCK, forObject, "UNLOCK NODE $OBJECTNAME"),
              form("RENAME", ID_OP_RENAME, forObject, "RENAME NODE $OBJECTNAME", {newWord(HD_NODE_NAME, 64)}),
@@ -371,7 +372,10 @@ static Class volumeClass()
              form("UPDATE", ID_OP_CHANGE, forObject, "UPDATE VOLUME $OBJECTNAME"),
              form("CONTENT", ID_OP_CONTENT, forObject, "QUERY CONTENT $OBJECTNAME"),
              form("MOVE", ID_OP_MOVE, forObject, "MOVE DATA $OBJECTNAME", {choice("STGPOOL", HD_STGPOOL_NAME)}),
+             form("VARYON", ID_OP_VARY_ON, forObject, "VARY ONLINE $OBJECTNAME"),
+             form("VARYOFF", ID_OP_VARY_OFF, forObject, "VARY OFFLINE $OBJECTNAME"),
              form("AUDIT", ID_OP_AUDIT, forObject, "AUDIT VOLUME $OBJECTNAME", {choice("FIX", ID_REPAIR)}),
+             form("RESTORE", ID_OP_RESTORE, forObject, "RESTORE VOLUME $OBJECTNAME"),
              form("DELETE", ID_OP_DELETE, forObject, "DELETE VOLUME $OBJECTNAME",
                   {choice("DISCARDDATA", ID_DISCARD_DATA)})},
             "ACCESS LOCATION"};
@@ -733,7 +737,8 @@ static std::vector<Class> allClasses()
               .title = ID_ACTIVITY_LOG.number,
               .table = "ACTLOG",
               .keys = "DATE_TIME",
-              .descriptions = "MESSAGE"}},
+              .where = "MSGNO NOT IN (405,8590)",   // of each browser's connections, which would be all the newest
+              .descriptions = "MESSAGE,NODENAME"}}, // which clients' own messages do not name
             {{.name = "EVENT",
               .title = ID_EVENTS.number,
               .table = "EVENTS",
@@ -894,6 +899,9 @@ static void complete(IdOpParm& parm, const AdmCommandInfo& info)
     const auto isIt = [&parm](const AdmKeywordInfo& keyword) { return keyword.name == parm.name; };
     const auto known = std::find_if(info.keywords.begin(), info.keywords.end(), isIt);
     KORB_CHECK(known != info.keywords.end(), "IDDEF002"); // the command would refuse the form
+
+    const bool isNumber = *known->value >= '0' && *known->value <= '9'; // "1..9999|NOLIMIT"
+    if (isNumber && parm.input == IdInput::text) parm.length = 10;
     const std::string choices = choicesOf(*known);
     if (!parm.value.empty() || choices.empty()) return;
     if (parm.input == IdInput::list && parm.usual.empty()) parm.usual = known->usual;

@@ -269,6 +269,7 @@ public:
     }
     void addAll()
     {
+        add(IdNames{"LAST_BACKUP"}); // what people look for first
         for (const SqlColumnDesc& column : table->columns) columns.push_back(&column);
     }
     // What somebody looks for: each word stands in one of the columns, "*" and "?" for any text and character.
@@ -289,7 +290,7 @@ public:
     {
         const bool isDay = day.size() == 10 && day.find_first_not_of("0123456789-") == std::string::npos;
         add(isDay ? time.name + " BETWEEN '" + day + " 00:00:00' AND '" + day + " 23:59:59'"
-                  : time.name + ">=CURRENT_TIMESTAMP - 1 DAY");
+                  : time.name + " BETWEEN CURRENT_TIMESTAMP - 1 DAY AND CURRENT_TIMESTAMP");
     }
     void order(std::string_view by) // the number of a column; with "-" before it: from the end
     {
@@ -357,8 +358,9 @@ IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& 
     int shown = parentCount + keyCount + select.add(idList(ofClass.descriptions));
     if (idIsManagedServer(txn)) shown += select.add(IdNames{profileColumn});
     for (const SqlColumnDesc* const column : select.columns)
-        objects.headings.push_back(
-            {headingOf(*column), column->type.isNumber(), column->type.code == SqlTypeCode::timestamp});
+        objects.headings.push_back({headingOf(*column), column->type.isNumber(),
+                                    column->type.code == SqlTypeCode::timestamp,
+                                    column->name == "PCT_UTILIZED" && ofClass.name != "VOLUME"});
     select.find(place.view.find);
     const SqlColumnDesc& first = *select.columns.front();
     objects.areEvents = first.type.code == SqlTypeCode::timestamp;

@@ -347,8 +347,8 @@ TEST_F(Browser, TheFirstPageNamesFullDirectoriesThoughAnotherDoesNotAnswer)
     const std::string page = get("/");
     fileCallsInUse = before;
     hangs = false;
-    EXPECT_NE(page.find("<td>/tmp</td><td>100 %</td>"), std::string::npos) << page;
-    EXPECT_NE(page.find("<td>/usr</td><td>" + outGetMsgText(HT_NO_ANSWER) + "</td>"), std::string::npos) << page;
+    EXPECT_NE(page.find("100 %<meter"), std::string::npos) << page;
+    EXPECT_NE(page.find(outGetMsgText(HT_NO_ANSWER) + "</td><td class=\"text\">/usr</td>"), std::string::npos) << page;
 }
 
 TEST_F(Browser, LeadsToTheProcessThatACommandHasBegun)
@@ -381,6 +381,23 @@ TEST_F(Browser, ThePolicyThatIsActiveIsOnlyCopied)
     const std::string active = get("/class/DOMAIN/object/STANDARD/class/POLICYSET/object/ACTIVE");
     EXPECT_NE(active.find("/operation/COPY"), std::string::npos) << active;
     EXPECT_EQ(active.find("/operation/DELETE"), std::string::npos);
+    const std::string set = "/class/DOMAIN/object/STANDARD/class/POLICYSET/object/STANDARD";
+    const std::string changed =
+        give("$RETURN=" + HtConvertToURLFormat(set + "/class/MGMTCLASS/object/STANDARD") +
+             "&$PP1=UPDATE&$PP2=MGMTCLASS&$PP3=STANDARD&$PP4=STANDARD&$PP5=STANDARD&DESCRIPTION=x");
+    EXPECT_NE(changed.find("href=\"" + set + "/operation/ACTIVATE\""), std::string::npos) << changed;
+}
+
+TEST_F(Browser, OffersWhatTheStateOfAnObjectAllows)
+{
+    signOn("joe", "joes");
+    give("$PP1=REGISTER&$PP2=NODE&$PP3=ANN&$PP4=secret");
+    for (const std::string verb : {"LOCK", "UNLOCK"}) {
+        const std::string node = get("/class/NODE/object/ANN");
+        EXPECT_NE(node.find("/operation/" + verb + "\""), std::string::npos) << node;
+        EXPECT_EQ(node.find(verb == "LOCK" ? "/operation/UNLOCK\"" : "/operation/LOCK\""), std::string::npos);
+        give("$PP1=" + verb + "&$PP2=NODE&$PP3=ANN");
+    }
 }
 
 TEST_F(Browser, NamesInUrlsStayNamesInSelects)
@@ -452,9 +469,28 @@ TEST_F(Browser, ShowsFirstWhatARestoreWouldLack)
     joe.run("VARY OFFLINE " + (server.folder / "home/disk"));
     joe.run("BACKUP DEVCONFIG FILENAMES=/nowhere/config");
     signOn("joe", "joes");
-    for (const std::string part :
-         {"home/disk</a></td><td>READWRITE</td><td>OFFLINE</td>", "/nowhere/config", "Database</a></td><td></td>"})
+    joe.run("DEFINE LIBRARY HAND LIBTYPE=MANUAL");
+    joe.run("DEFINE DRIVE HAND D1 ONLINE=NO");
+    for (const std::string part : {"home/disk</a></td><td class=\"text failed\">OFFLINE</td>", "D1</a>",
+                                   "/nowhere/config", "Database</a></td><td class=\"text\"></td>"})
         EXPECT_TRUE(untilTrue([&] { return get("/").find(part) != std::string::npos; })) << part;
+}
+
+TEST_F(Browser, ShowsFirstTheFilespaceThatIsLeftOut)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    joe.run("REGISTER NODE ANN secretword USERID=NONE");
+    tmTxn txn(HERE);
+    for (const auto& [name, days] : {std::pair("/new", 0), std::pair("/late", 2), std::pair("/gone", 40)}) {
+        Filespace fs{.node = admGetNodeId("ANN").value_or(0), .name = name, .backupEnd = AddDays(LocalDate(), -days)};
+        EXPECT_EQ(imAddFs(txn, fs), imOk);
+    }
+    EXPECT_EQ(txn.end(), tmOk);
+    signOn("joe", "joes");
+    std::string page;
+    EXPECT_TRUE(untilTrue([&] { return (page = get("/")).find(">/late</td>") != std::string::npos; })) << page;
+    EXPECT_EQ(page.find(">/new</td>"), std::string::npos);
+    EXPECT_EQ(page.find(">/gone</td>"), std::string::npos);
 }
 
 TEST_F(Browser, ShowsFirstThatTheDateIsInDoubt)
