@@ -4,20 +4,20 @@
   include/command/commandtable.h   the table in which the command processor looks
   commands.txt                     a section for each command, for HELP
 
-Beside it, words.tsv says what keywords mean, everywhere or in one command, where their names do not.
-
 Usage: commands.py CATALOGUE OUTPUT_FOLDER
-Where shortened words fit several rows, the first one runs, so their order counts. Operands are written as
-name! (required), name(value that it has when it is not given), KEYWORD/shortest=kind or A|B. Each word of a list of
-values can have a shortest form too: A/2|B. Kinds with a meaning of their own: file and program, which are of the
-server's machine, and |FILE:file behind a list that can stand in a file.
+Where shortened words fit several commands, the first one runs, so their order counts. Below a command stands a row for
+each operand: name! (required), name(value that it has when it is not given), KEYWORD/shortest=kind or A|B. Each word of
+a list of values can have a shortest form too: A/2|B. HELP does not show a keyword behind a minus. Kinds with a meaning
+of their own: file and program, which are of the server's machine, and |FILE:file behind a list that can stand in a file.
+The last column says what the operand means, unless its name does or words.tsv, for all commands.
 """
 import pathlib
 import re
 import sys
 import textwrap
 
-AGENT = {"runs": "runsOnAgent", "no": "notOnAgent", "forwards": "forwardedByAgent", "word": "wordOnly"}
+AGENT = {"runs": "runsOnAgent", "no": "notOnAgent", "forwards": "forwardedByAgent", "word": "wordOnly",
+         "start": "wordOnly"}
 RIGHTS = {"system": "needsSystem", "policy": "needsPolicy", "storage": "needsStorage", "operator": "needsOperator",
           "analyst": "needsAnalyst", "policy unrestricted": "needsAllPolicy", "storage unrestricted": "needsAllStorage"}
 WHO = {
@@ -32,8 +32,9 @@ WHO = {
 class Command:
     def __init__(self, row):
         (self.verb, self.object, self.least_verb, self.least_object, self.scheduled, self.agent, self.authority,
-         self.operands, self.meaning) = row
+         self.meaning) = row
         self.name = f"{self.verb} {self.object}".strip()
+        self.operands = []  # each with its meaning
 
     def row(self):
         name = f'"{self.object}"' if self.object else "nullptr"
@@ -50,19 +51,12 @@ class Command:
     def keywords(self):
         """A table of those that the command takes."""
         rows = ""
-        for name, kind, usual in re.findall(r"(\w+)/\d+=([^ !(]+)(?:\((\S*)\))?", self.operands):
+        for name, least, kind, usual in re.findall(r"(\w+)/(\d+)=([^ !(]+)(?:\((\S*)\))?", " ".join(operand for operand, _ in self.operands)):
             value = re.sub(r"/\d+", "", kind).removesuffix(",...")
             if re.fullmatch(r"[A-Z0-9|]+", value):
                 value = f"({value.replace('|', ',')})"
-            rows += f'    {{"{name}", "{value}", {str(kind.endswith(",...")).lower()}, "{usual}"}},\n'
+            rows += f'    {{"{name}", {least}, "{value}", {str(kind.endswith(",...")).lower()}, "{usual}"}},\n'
         return rows and f"static constexpr AdmKeywordInfo {self.table()}[] = {{\n{rows}}};\n"
-
-    def leading_out(self):
-        """Rows for the keywords whose values name files or programs of the server's machine."""
-        is_program = {"file": "false", "file,...": "false", "program": "true"}
-        for name, least, kind in re.findall(r"(\w+)/(\d+)=([^ !(]+)", self.operands):
-            if kind in is_program:
-                yield f'    {{"{self.name}", "{name}", {least}, {is_program[kind]}}},\n'
 
     def fits(self, verb, name):
         return (len(verb) >= int(self.least_verb) and self.verb.startswith(verb) and
@@ -86,14 +80,17 @@ class Command:
 
     def words(self, meanings):
         lines = []
-        for word in dict.fromkeys(re.findall(r"(?:^| )([A-Z]\w*)(?:/\d+)?=", self.operands)):
-            if meaning := meanings.get(f"{self.name} {word}") or meanings.get(word):
+        for operand, own in self.operands:
+            word = re.match(r"([A-Z]\w*)(/\d+)?=|", operand)[1]
+            if meaning := own or meanings.get(word):
                 lines.append(textwrap.fill(f"{word}: {meaning}", 76, subsequent_indent="    ", break_on_hyphens=False))
         return "\n".join(lines)
 
     def help(self, number, commands, meanings):
         operands, defaults = [], []
-        for word in self.operands.split():
+        for word, _ in self.operands:
+            if word.startswith("-"):
+                continue
             required = word.endswith("!")
             word = word.rstrip("!")
             if match := re.fullmatch(r"(.*)\(([^()]*)\)", word):
@@ -123,18 +120,19 @@ def main():
     commands = []
     for number, line in enumerate(source.read_text().splitlines()[1:], 2):
         row = line.split("\t")
-        if len(row) != 9 or row[5] not in AGENT:
-            sys.exit(f"{source}:{number}: a row has nine columns, and the sixth one is one of {', '.join(AGENT)}")
-        commands.append(Command(row))
+        if not row[0] and len(row) in (2, 8):
+            commands[-1].operands.append((row[1], row[7] if len(row) == 8 else ""))
+        elif len(row) == 8 and row[5] in AGENT:
+            commands.append(Command(row))
+        else:
+            sys.exit(f"{source}:{number}: a command has eight columns, and the sixth one is one of {', '.join(AGENT)}")
     write_if_changed(output / "include/command/commandtable.h",
                      "// All commands of the system. Only one source file includes it.\n#pragma once\n\n"
                      '#include "command/commandinfo.h"\n\n'
                      f"{''.join(c.keywords() for c in commands)}\n"
-                     f"static constexpr AdmCommandInfo commandTable[] = {{\n{''.join(c.row() for c in commands)}}};\n\n"
-                     "static constexpr AdmLeadingOut leadingOut[] = {\n"
-                     f"{''.join(row for c in commands for row in c.leading_out())}}};\n")
+                     f"static constexpr AdmCommandInfo commandTable[] = {{\n{''.join(c.row() for c in commands)}}};\n")
     meanings = dict(line.split("\t") for line in (source.parent / "words.tsv").read_text().splitlines()[1:])
-    in_order = sorted(commands, key=lambda command: command.name)
+    in_order = sorted((c for c in commands if c.agent != "start"), key=lambda command: command.name)
     sections = (command.help(f"2.{number}", commands, meanings) for number, command in enumerate(in_order, 1))
     write_if_changed(output / "commands.txt", "".join(sections))
 

@@ -1,7 +1,7 @@
 // How commands name filespaces: by a name or a pattern, which can be meant in Unicode, or by their numbers.
 //
 //     AdmFsNames names;
-//     admOperands(cmd, 1, {aText(names.text, SIZE_MAX)}, {{"NAMETYPE", 5, aFsNameType(names)}, ...});
+//     admOperands(cmd, 1, {aText(names.text, SIZE_MAX)}, {{"NAMETYPE", aFsNameType(names)}, ...});
 //     if (const AdmRc rc = admReadFsNames(cmd, names)) return rc;
 //     ImRc rc = admForEachFs(txn, node, names, [&](const Filespace& fs) { ...; return true; });
 #pragma once

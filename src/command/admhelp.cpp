@@ -15,6 +15,7 @@ static constexpr std::string_view messagesBegin = "<<<KVSMSGKVSMSGKVSMSGKVSMSG>>
 static constexpr std::string_view separator =
     "------------------------------------------------------------------------";
 static constexpr std::size_t identifierLength = 8;
+static constexpr const char* everyDay = "1.4"; // the section that HELP alone shows
 
 using Lines = std::vector<std::string_view>;
 using Line = Lines::const_iterator;
@@ -53,12 +54,6 @@ static bool isAvailable(std::string_view heading)
     return !admResolveCmdName(words[1], words.size() > 2 ? words[2] : "").empty();
 }
 
-static void writeContents(outStreamDesc* out, Line from, Line to)
-{
-    for (; from != to; ++from)
-        if (isAvailable(*from)) outWriteText(out, *from);
-}
-
 // The headings stand twice: in the table of contents, and above their sections.
 static Line endOfContents(const Lines& sections)
 {
@@ -78,15 +73,26 @@ static bool headingFits(std::string_view heading, const std::vector<std::string>
     return true;
 }
 
-// A verb alone stands for all commands that begin with it; false: they are fewer than two.
+// A command's heading, with the first sentence of its section behind the lines that show how it is written.
+static std::string summaryOf(Line section, Line end)
+{
+    std::string text = std::string(*section) + ": ";
+    Line line = std::find(section, end, "");
+    while (line != end && ++line != end && !line->empty()) text.append(*line).append(" ");
+    return text.substr(0, text.find(". ") + 1);
+}
+
+// All commands that begin with the verb; false: they are fewer than two. COMMANDS are all but those of SHOW.
 static bool listCommands(outStreamDesc* out, const Lines& sections, const std::string& verb)
 {
-    const auto fits = [&](std::string_view line) {
-        return isHeading(line) && line.starts_with("2.") && headingFits(line, {verb}) && isAvailable(line);
-    };
-    Lines found;
-    std::copy_if(sections.begin(), endOfContents(sections), std::back_inserter(found), fits);
-    if (found.size() > 1) writeLines(out, found.begin(), found.end());
+    std::vector<std::string> found;
+    for (Line line = endOfContents(sections); line != sections.end(); ++line) {
+        if (!line->starts_with("2.") || line->starts_with("2.0") || !isAvailable(*line)) continue;
+        const bool fits = verb == "COMMANDS" ? !headingFits(*line, {"SHOW"}) : headingFits(*line, {verb});
+        if (fits) found.push_back(summaryOf(line, sections.end()));
+    }
+    if (found.size() > 1)
+        for (const std::string& summary : found) outWriteText(out, summary);
     return found.size() > 1;
 }
 
@@ -153,10 +159,7 @@ AdmRc AdmHelp(admCmdDesc& cmd)
     const Line middle = std::find(lines.begin(), lines.end(), messagesBegin);
     const Lines sections(lines.begin(), middle);
 
-    if (wanted.empty()) {
-        writeContents(cmd.out, sections.begin(), endOfContents(sections));
-        return RC_OK;
-    }
+    if (wanted.empty()) wanted = {everyDay};
     if (const std::string name = admResolveCmdName(wanted[0], wanted.size() > 1 ? wanted[1] : ""); !name.empty())
         wanted = upperWords(name);
     else if (wanted.size() == 1 && !isHeading(wanted[0]) && listCommands(cmd.out, sections, wanted[0]))

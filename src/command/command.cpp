@@ -89,6 +89,13 @@ static const AdmCommandInfo* findInfo(std::string_view verb, std::string_view ob
     return found == std::end(commandTable) ? nullptr : found;
 }
 
+std::span<const AdmKeywordInfo> admKeywordsOf(std::string_view command)
+{
+    const std::string_view verb = strNextWord(command);
+    const AdmCommandInfo* const info = findInfo(verb, strNextWord(command));
+    return info ? info->keywords : std::span<const AdmKeywordInfo>();
+}
+
 std::string admResolveCmdName(std::string_view verb, std::string_view object)
 {
     const AdmCommandInfo* const info = findInfo(strUpper(verb), strUpper(object));
@@ -190,15 +197,19 @@ static AdmRc demandQueryRight(const admCmdDesc& cmd)
     return looks ? admDemand(cmd, admMayQuery) : RC_OK;
 }
 
-static AdmRc demandOperands(const admCmdDesc& cmd)
+// On its machine the server can read, write and run more than the administrator may. A list that can stand in a file
+// demands the right for that itself.
+static AdmRc demandOperands(const admCmdDesc& cmd, const AdmCommandInfo& info)
 {
-    for (const AdmLeadingOut& operand : leadingOut)
+    for (const AdmKeywordInfo& keyword : info.keywords) {
+        const std::string_view value = keyword.value;
+        if (value != "file" && value != "program") continue;
         for (const admToken& token : cmd.tokens) {
-            if (cmd.name != operand.command || !token.isKeyword) continue;
-            if (!admFits(token.text, operand.keyword, operand.least)) continue;
-            const AdmRc rc = operand.isProgram ? admDemand(cmd, admAuthSystem) : admDemandFiles(cmd);
+            if (!token.isKeyword || !admFits(token.text, keyword.name, keyword.least)) continue;
+            const AdmRc rc = value == "program" ? admDemand(cmd, admAuthSystem) : admDemandFiles(cmd);
             if (rc) return rc;
         }
+    }
     return RC_OK;
 }
 
@@ -242,7 +253,7 @@ static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, con
     }
     if (!cmd.isRegistration) // whose command was looked at before
         if (const AdmRc rc = demandOneOf(cmd, info.rights)) return rc;
-    if (const AdmRc rc = demandOperands(cmd)) return rc;
+    if (const AdmRc rc = demandOperands(cmd, info)) return rc;
     if (row || isForwarded(info)) return RC_OK;
     outTextf(cmd.out, ADM_CMD_NOT_YET, cmd.name);
     return RC_NOTAVAILABLE;

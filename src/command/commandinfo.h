@@ -3,12 +3,13 @@
 
 #include <cstdint>
 #include <span>
+#include <string_view>
 
 enum AgentUse : std::uint8_t { // on a storage agent
     runsOnAgent,
     notOnAgent,
     forwardedByAgent, // to its server
-    wordOnly,         // only macros, scripts and clients know what it means
+    wordOnly,         // no command: only macros, scripts, clients or the program's start know what it means
 };
 
 // Rights, one of which the administrator must have. Those over domains and pools he may have in part: over what
@@ -24,8 +25,9 @@ enum AdmRight : std::uint8_t {
     needsAllStorage = 64,
 };
 
-struct AdmKeywordInfo { // for forms
+struct AdmKeywordInfo {
     const char* name;
+    unsigned least;    // letters of its shortest form
     const char* value; // "(YES,NO)", or what is meant, such as "pool"
     bool takesMany;
     const char* usual; // when it is not given; empty: nothing, or it depends
@@ -42,12 +44,4 @@ struct AdmCommandInfo {
     std::span<const AdmKeywordInfo> keywords;
 };
 std::span<const AdmCommandInfo> admCatalogue();
-
-// Operands whose values are files or programs of the server's machine. It can read, write and run more there than who
-// gives the command may. What reads a list from a file, which only some values name, demands the right for it itself.
-struct AdmLeadingOut {
-    const char* command;
-    const char* keyword;
-    unsigned least; // of its letters
-    bool isProgram;
-};
+std::span<const AdmKeywordInfo> admKeywordsOf(std::string_view command); // by its name; empty: it has none

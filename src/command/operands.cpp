@@ -7,6 +7,7 @@
 
 #include "command/adm_private.h"
 #include "command/admadmin.h"
+#include "command/commandinfo.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
@@ -27,14 +28,27 @@ static bool hasControls(std::string_view text)
                        [](unsigned char one) { return (one < ' ' && one != '\t') || one == 0x7F; });
 }
 
+static bool isKeyword(std::span<const AdmKeywordInfo> known, const admToken& token, std::string_view keyword)
+{
+    return token.isKeyword && std::any_of(known.begin(), known.end(), [&](const AdmKeywordInfo& info) {
+               return info.name == keyword && admFits(token.text, info.name, info.least);
+           });
+}
+
+bool admIsKeyword(const admCmdDesc& cmd, const admToken& token, std::string_view keyword)
+{
+    return isKeyword(admKeywordsOf(cmd.name), token, keyword);
+}
+
 static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::span<const AdmKeyword> keywords)
 {
+    const std::span<const AdmKeywordInfo> known = admKeywordsOf(cmd.name);
     if (!token.isKeyword) { // such as the rest of a value with blanks
         outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, admShownWord(cmd, token));
         return RC_SYNTAX;
     }
     for (const AdmKeyword& keyword : keywords) {
-        if (!admFits(token.text, keyword.name, keyword.least)) continue;
+        if (!isKeyword(known, token, keyword.name)) continue;
         if (keyword.value(token.value)) return RC_OK;
         const AdmRefusal& refusal = keyword.refusal;
         if (refusal.withKeyword.number)

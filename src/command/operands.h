@@ -5,10 +5,11 @@
 //     std::optional<unsigned> days;
 //     bool wait = false;
 //     if (AdmRc rc = admOperands(cmd, 1, {aName(name)},                                   // 1 = how many are required
-//                                {{"PASSEXP", 5, aNumber(days, 0, 9999)}, {"WAIT", 1, aYesNo(wait)}}))
+//                                {{"PASSEXP", aNumber(days, 0, 9999)}, {"WAIT", aYesNo(wait)}}))
 //         return rc;
 //
-// A variable keeps what it held when its operand is not given; an optional one then tells that.
+// A variable keeps what it held when its operand is not given; an optional one then tells that. The catalogue of
+// commands says by which abbreviations a command takes a keyword; one that it lacks is refused.
 #pragma once
 
 #include <cstdint>
@@ -37,13 +38,15 @@ struct AdmRefusal { // of a wrong value, with the command, the keyword if it has
 
 struct AdmKeyword {
     const char* name;
-    unsigned least; // its shortest abbreviation
     AdmValue value;
     AdmRefusal refusal{};
 };
 
 // Splits the command's text into its tokens, or says what is wrong with it.
 AdmRc admSplitCommand(admCmdDesc& cmd);
+
+// Whether the word is this keyword of the command.
+bool admIsKeyword(const admCmdDesc& cmd, const admToken& token, std::string_view keyword);
 
 AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
                   std::span<const AdmKeyword> keywords); // for a list that several commands share

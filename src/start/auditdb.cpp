@@ -58,7 +58,7 @@ static AdmRc readOperands(const StartRequest& request, std::string& group, Audit
                                                    {"ARCHSTORAGE", 5, "FILES"}, // both are examined
                                                    {"ARCHD", 5, "INVENTORY"},
                                                    {"INVENTORY", 3, "INVENTORY"}});
-    return admOperands(cmd, 0, {aGroup}, {{"FIX", 3, aYesNo(control.fix)}, {"DETAIL", 6, aYesNo(control.detail)}});
+    return admOperands(cmd, 0, {aGroup}, {{"FIX", aYesNo(control.fix)}, {"DETAIL", aYesNo(control.detail)}});
 }
 
 static bool runOnce(const std::string& group, AuditControl& control)

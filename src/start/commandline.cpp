@@ -53,8 +53,8 @@ static constexpr StartMode startModes[] = {
      runDiagnose},
     {"SETSTORAGESERVER", 4, " keyword=value...",
      "tells a storage agent its server, and asks for the passwords that are not given", runSetStorageServer},
-    {"PREPAREDB", 4, "", "as qvtupgrd: checks its database before an upgrade", runPrepareDb},
-    {"EXTRACTDB", 4, " keyword=value...", "as qvtupgrd: moves its database to an upgraded server", runExtractDb},
+    {"PREPAREDB", 4, "", "checks its database before an upgrade", runPrepareDb},
+    {"EXTRACTDB", 4, " keyword=value...", "moves its database to an upgraded server", runExtractDb},
 };
 
 struct Flag {

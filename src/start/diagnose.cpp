@@ -48,10 +48,10 @@ int runDiagnose(StartRequest& request)
     cmd.name = "DIAGNOSE";
     Diagnosis wanted;
     if (readModeCommand(request, cmd) || admOperands(cmd, 1, {aNumber(wanted.action, 0, 3)},
-                                                     {{"DBPAGE", 3, aNumber(wanted.dbPage, 0, most)},
-                                                      {"LOGPAGE", 4, aNumber(wanted.logPage, 0, most)},
-                                                      {"LSN", 3, aText(wanted.lsn, 40)},
-                                                      {"COUNT", 1, aNumber(wanted.count, 1, 9999)}}))
+                                                     {{"DBPAGE", aNumber(wanted.dbPage, 0, most)},
+                                                      {"LOGPAGE", aNumber(wanted.logPage, 0, most)},
+                                                      {"LSN", aText(wanted.lsn, 40)},
+                                                      {"COUNT", aNumber(wanted.count, 1, 9999)}}))
         return 2;
     return lookAtVolumes(request, [&] { return show(wanted); });
 }

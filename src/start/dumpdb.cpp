@@ -49,10 +49,10 @@ static int run(const StartRequest& request, Wanted& wanted, bool isOutput, int (
     admCmdDesc cmd;
     cmd.name = wanted.mode;
     if (readModeCommand(request, cmd)) return 2;
-    std::vector<AdmKeyword> keywords{{"DEVCLASS", 3, aName(wanted.deviceClass)},
-                                     {"VOLUMENAMES", 3, admVolumeList(wanted.volumes)},
-                                     {"TABLE", 3, aText(wanted.table, dbMaxObjectName)}};
-    if (isOutput) keywords.push_back({"SCRATCH", 1, aYesNo(wanted.takesScratch)});
+    std::vector<AdmKeyword> keywords{{"DEVCLASS", aName(wanted.deviceClass)},
+                                     {"VOLUMENAMES", admVolumeList(wanted.volumes)},
+                                     {"TABLE", aText(wanted.table, dbMaxObjectName)},
+                                     {"SCRATCH", aYesNo(wanted.takesScratch)}};
     if (admOperands(cmd, 0, {}, keywords) || admReadVolumeList(cmd, wanted.volumes)) return 2;
     const bool needsVolumes = !isOutput || !wanted.takesScratch;
     if (wanted.volumes.empty() && (needsVolumes || wanted.isFile())) {

@@ -607,15 +607,15 @@ static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
     };
     const AdmValue aSource = aWord<bool>(wanted.isSnapshot, {{"DBBACKUP", 3, false}, {"DBSNAPSHOT", 3, true}});
     if (const AdmRc rc = admOperands(cmd, 0, {},
-                                     {{"TODATE", 3, noting(hasDate, aDate(until))},
-                                      {"TOTIME", 3, noting(hasTime, aTime(until))},
-                                      {"DEVCLASS", 3, aName(wanted.deviceClass)},
-                                      {"VOLUMENAMES", 3, admVolumeList(wanted.volumes)},
-                                      {"COMMIT", 4, noting(hasCommit, aYesNo(commits))},
-                                      {"DBVOL", 3, aText(wanted.databaseVolume, 1024)},
-                                      {"EXPANSIONPREFIX", 3, aText(wanted.expansionPrefix, 250)},
-                                      {"SOURCE", 1, aSource},
-                                      {"PREVIEW", 1, aYesNo(wanted.isPreview)}}))
+                                     {{"TODATE", noting(hasDate, aDate(until))},
+                                      {"TOTIME", noting(hasTime, aTime(until))},
+                                      {"DEVCLASS", aName(wanted.deviceClass)},
+                                      {"VOLUMENAMES", admVolumeList(wanted.volumes)},
+                                      {"COMMIT", noting(hasCommit, aYesNo(commits))},
+                                      {"DBVOL", aText(wanted.databaseVolume, 1024)},
+                                      {"EXPANSIONPREFIX", aText(wanted.expansionPrefix, 250)},
+                                      {"SOURCE", aSource},
+                                      {"PREVIEW", aYesNo(wanted.isPreview)}}))
         return rc;
     if (const AdmRc rc = admReadVolumeList(cmd, wanted.volumes)) return rc;
     if (const AdmRc rc = checkOperands(cmd, wanted, hasDate, hasTime, hasCommit)) return rc;

@@ -25,15 +25,6 @@
 #include "start/startmode.h"
 #include "start/volumeinput.h"
 
-static AdmRc readCommand(const StartRequest& request, const char* name, admCmdDesc& cmd)
-{
-    cmd.name = name;
-    const std::string program = request.program.substr(request.program.rfind('/') + 1);
-    if (program.starts_with("qvtupgrd")) return readModeCommand(request, cmd);
-    outMsgf(ADM_UNKNOWN_CMD, name);
-    return RC_UNKNOWN;
-}
-
 // ---- What the database has -----------------------------------------------------------------------------------------
 
 // Whether a node of the type has rows in the table.
@@ -79,7 +70,8 @@ static AdmRc checkDatabase(const admCmdDesc& cmd, Found& has)
 int runPrepareDb(StartRequest& request)
 {
     admCmdDesc cmd;
-    if (const AdmRc rc = readCommand(request, "PREPAREDB", cmd)) return rc;
+    cmd.name = "PREPAREDB";
+    if (const AdmRc rc = readModeCommand(request, cmd)) return rc;
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     return workInDatabase(request, [&cmd]() -> int {
         Found has;
@@ -167,15 +159,15 @@ static AdmRc readExtraction(admCmdDesc& cmd, Extraction& to)
         to.eventRetention,
         {{"YES", 1, EventRetention::used}, {"NO", 2, EventRetention::unused}, {"NEVER", 1, EventRetention::never}});
     if (const AdmRc rc = admOperands(cmd, 0, {},
-                                     {{"DEVCLASS", 4, aName(to.deviceClass, 30), ADM_INV_DEVCLASS_NAME},
-                                      {"VOLUMENAMES", 3, aVolumeList(to.volumes), ADM_INV_ARG_VALUE},
-                                      {"SCRATCH", 3, aYesNo(to.scratch), ADM_INV_ARG_VALUE},
-                                      {"HLADDRESS", 3, aText(to.highAddress, 64), ADM_INV_ARG_VALUE},
-                                      {"LLADDRESS", 3, aPort(to.lowAddress), ADM_INV_ARG_VALUE},
-                                      {"MANIFEST", 3, aText(to.manifest, 1024), ADM_INV_ARG_VALUE},
-                                      {"MAXPROCESS", 5, aNumber(to.processes, 1, 20), ADM_INV_ARG_VALUE},
-                                      {"MAXSTREAM", 6, aNumber(to.streams, 1, 20), ADM_INV_ARG_VALUE},
-                                      {"EVENTBASEDUSED", 2, anEventRetention, ADM_INV_ARG_VALUE}}))
+                                     {{"DEVCLASS", aName(to.deviceClass, 30), ADM_INV_DEVCLASS_NAME},
+                                      {"VOLUMENAMES", aVolumeList(to.volumes), ADM_INV_ARG_VALUE},
+                                      {"SCRATCH", aYesNo(to.scratch), ADM_INV_ARG_VALUE},
+                                      {"HLADDRESS", aText(to.highAddress, 64), ADM_INV_ARG_VALUE},
+                                      {"LLADDRESS", aPort(to.lowAddress), ADM_INV_ARG_VALUE},
+                                      {"MANIFEST", aText(to.manifest, 1024), ADM_INV_ARG_VALUE},
+                                      {"MAXPROCESS", aNumber(to.processes, 1, 20), ADM_INV_ARG_VALUE},
+                                      {"MAXSTREAM", aNumber(to.streams, 1, 20), ADM_INV_ARG_VALUE},
+                                      {"EVENTBASEDUSED", anEventRetention, ADM_INV_ARG_VALUE}}))
         return rc;
     if (const AdmRc rc = checkTarget(cmd, to)) return rc;
     if (to.streams > to.processes)
@@ -237,8 +229,9 @@ static int extractToServer(const Extraction& extraction, const TbxiParms& parms)
 int runExtractDb(StartRequest& request)
 {
     admCmdDesc cmd;
+    cmd.name = "EXTRACTDB";
     Extraction extraction;
-    if (const AdmRc rc = readCommand(request, "EXTRACTDB", cmd)) return rc;
+    if (const AdmRc rc = readModeCommand(request, cmd)) return rc;
     if (const AdmRc rc = readExtraction(cmd, extraction)) return rc;
     return workInDatabase(request, [&]() -> int {
         Found has;

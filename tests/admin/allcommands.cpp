@@ -78,11 +78,12 @@ TEST_F(AllCommands, AreRefusedWithoutTheRight)
 
 TEST_F(AllCommands, StandInHelpOrSayThatTheyAreStillToCome)
 {
-    const std::string help = AdminClient(server.connect(), asAdmin("JOE"), "joes").run("HELP").text;
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    const std::string help = joe.run("HELP COMMANDS").text + joe.run("HELP SHOW").text;
     for (const AdmCommandInfo& info : commandTable) {
         if (info.agentUse == wordOnly) continue;
         const bool isAvailable = !admResolveCmdName(info.verb, info.object ? info.object : "").empty();
-        EXPECT_EQ(help.find(" " + fullName(info) + "\n") != std::string::npos, isAvailable) << fullName(info);
+        EXPECT_EQ(help.find(" " + fullName(info) + ": ") != std::string::npos, isAvailable) << fullName(info);
         if (isAvailable) continue;
         EXPECT_EQ(run(fullName(info)), RC_NOTAVAILABLE) << name;
     }

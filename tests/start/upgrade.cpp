@@ -78,7 +78,7 @@ TEST_F(Upgrade, IsPreparedUnlessSomethingStandsInItsWay)
     store(ArchiveObject{.node = idOf("ANN"), .fs = 1, .high = "/", .low = "a"});
     store(BackupObject{.node = idOf("FILER"), .fs = 1, .state = ImState::inactive, .high = "/", .low = "a"});
     server.halt();
-    EXPECT_EQ(run("prep"), 0) << output;
+    EXPECT_EQ(run("prep", KORB_BUILD_FOLDER "/korbserver"), 0) << output;
     EXPECT_TRUE(says(991) && says(1444) && says(1445)) << output;
     EXPECT_EQ(run("EXTRACTDB HLADDRESS=::1 LLADDRESS=1"), 1); // nobody listens there
     EXPECT_TRUE(says(1444) && says(1394) && !says(610)) << output;
@@ -162,11 +162,6 @@ TEST_F(Upgrade, ChecksWhatItIsTold)
     std::string content;
     EXPECT_EQ(fileReadAll(manifest, content), 0);
     EXPECT_EQ(content, "of last week");
-
-    for (const char* mode : {"PREPAREDB", "EXTRACTDB"}) {
-        EXPECT_EQ(run(mode, KORB_BUILD_FOLDER "/korbserver"), 2);
-        EXPECT_TRUE(says(2000)) << output;
-    }
 }
 
 // ---- What the new server gets --------------------------------------------------------------------------------------

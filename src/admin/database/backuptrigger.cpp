@@ -125,12 +125,12 @@ void admStartBackupTrigger()
 static AdmRc readOperands(admCmdDesc& cmd, BackupTrigger& trigger)
 {
     return admOperands(cmd, 0, {},
-                       {{"DEVCLASS", 3, aName(trigger.fullClass, ssLongestName), ADM_INV_DEVCLASS_NAME},
-                        {"INCRDEVCLASS", 7, aName(trigger.incrementalClass, ssLongestName), ADM_INV_DEVCLASS_NAME},
-                        {"LOGFULLPCT", 4, aNumber(trigger.logFullPct, 1, 99)},
-                        {"NUMINCREMENTAL", 6, aNumber(trigger.incrementals, 0, 32)},
-                        {"MININTERVAL", 6, aNumber(trigger.minInterval, 0, 9999)},
-                        {"MINLOGFREEPCT", 10, aNumber(trigger.minLogFreePct, 0, 99)}});
+                       {{"DEVCLASS", aName(trigger.fullClass, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                        {"INCRDEVCLASS", aName(trigger.incrementalClass, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                        {"LOGFULLPCT", aNumber(trigger.logFullPct, 1, 99)},
+                        {"NUMINCREMENTAL", aNumber(trigger.incrementals, 0, 32)},
+                        {"MININTERVAL", aNumber(trigger.minInterval, 0, 9999)},
+                        {"MINLOGFREEPCT", aNumber(trigger.minLogFreePct, 0, 99)}});
 }
 
 static AdmRc put(const admCmdDesc& cmd, AdmChange& change, BackupTrigger& trigger)
@@ -213,7 +213,7 @@ static constexpr AdmColumn<BackupTrigger> columns[] = {
 static AdmRc queryTrigger(admCmdDesc& cmd)
 {
     AdmFormat format = AdmFormat::standard;
-    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", 1, aFormat(format)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", aFormat(format)}})) return rc;
     BackupTrigger trigger;
     return admChange(cmd, [&](AdmChange& change) {
         const int rc = backupTriggers.fetch(change, trigger);

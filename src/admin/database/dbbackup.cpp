@@ -253,14 +253,14 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
                                                       {"DBSNAPSHOT", 3, IcBackupType::snapshot}});
     const AdmValue aMode = aWord<bool>(isDouble, {{"SINGLE", 1, false}, {"DOUBLE", 1, true}});
     if (const AdmRc rc = admOperands(cmd, 0, {},
-                                     {{"TYPE", 1, aType},
-                                      {"DEVCLASS", 3, aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
-                                      {"VOLUMENAMES", 3, admVolumeList(volumes.names), ADM_INV_VOLUME_NAME},
-                                      {"SCRATCH", 1, aYesNo(volumes.takesScratch)},
-                                      {"BUFSIZE", 4, aNumber(bufferSize, 4096, 262'144)},
-                                      {"BUFMODE", 4, aMode},
-                                      {"FOREGROUND", 5, aYesNo(waits)},
-                                      {"WAIT", 1, aYesNo(waits)}}))
+                                     {{"TYPE", aType},
+                                      {"DEVCLASS", aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                                      {"VOLUMENAMES", admVolumeList(volumes.names), ADM_INV_VOLUME_NAME},
+                                      {"SCRATCH", aYesNo(volumes.takesScratch)},
+                                      {"BUFSIZE", aNumber(bufferSize, 4096, 262'144)},
+                                      {"BUFMODE", aMode},
+                                      {"FOREGROUND", aYesNo(waits)},
+                                      {"WAIT", aYesNo(waits)}}))
         return rc;
     if (const AdmRc rc = admFindBackupClass(cmd, className, volumes.devClass)) return rc;
     if (const AdmRc rc = admReadVolumeList(cmd, volumes.names)) return rc;
@@ -315,9 +315,9 @@ AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::stri
     bool isSnapshot = false; // a volume says itself what it holds
     const AdmValue aSource = aWord<bool>(isSnapshot, {{"DBSNAPSHOT", 3, true}, {"DBBACKUP", 3, false}});
     if (const AdmRc rc = admOperands(cmd, 0, {},
-                                     {{"DEVCLASS", 3, aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
-                                      {"VOLUMENAMES", 3, admVolumeList(names), ADM_INV_VOLUME_NAME},
-                                      {"SOURCE", 1, aSource}}))
+                                     {{"DEVCLASS", aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                                      {"VOLUMENAMES", admVolumeList(names), ADM_INV_VOLUME_NAME},
+                                      {"SOURCE", aSource}}))
         return rc;
     DevClassPointer devClass;
     if (findClass && !className.empty() && !findClass(className)) return RC_NOTFOUND;

@@ -176,10 +176,10 @@ static AdmRc dumpDatabase(admCmdDesc& cmd)
     Request wanted;
     std::string className;
     if (const AdmRc rc = admOperands(cmd, 0, {},
-                                     {{"CONSISTENT", 1, aYesNo(wanted.isConsistent)},
-                                      {"DEVCLASS", 3, aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
-                                      {"VOLUMENAMES", 3, admVolumeList(wanted.volumes.names), ADM_INV_VOLUME_NAME},
-                                      {"SCRATCH", 1, aYesNo(wanted.volumes.takesScratch), XI_INV_SCRATCH}}))
+                                     {{"CONSISTENT", aYesNo(wanted.isConsistent)},
+                                      {"DEVCLASS", aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                                      {"VOLUMENAMES", admVolumeList(wanted.volumes.names), ADM_INV_VOLUME_NAME},
+                                      {"SCRATCH", aYesNo(wanted.volumes.takesScratch), XI_INV_SCRATCH}}))
         return rc;
     if (className == "DISK") return admRefuse(cmd, RC_SYNTAX, XI_DEVCLASS_DISK);
     if (const AdmRc rc = admFindBackupClass(cmd, className, wanted.volumes.devClass)) return rc;

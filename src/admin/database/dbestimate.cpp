@@ -76,8 +76,7 @@ static bool estimate(EstimateStatus& status)
 static AdmRc estimateReorganization(admCmdDesc& cmd)
 {
     bool waits = false;
-    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FOREGROUND", 2, aYesNo(waits)}, {"WAIT", 1, aYesNo(waits)}}))
-        return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FOREGROUND", aYesNo(waits)}, {"WAIT", aYesNo(waits)}})) return rc;
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     const auto status = std::make_shared<EstimateStatus>();
     if (!status->enter()) {

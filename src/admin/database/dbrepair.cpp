@@ -347,7 +347,7 @@ static AdmRc setRecord(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 4,
                                      {aNumber(place.page, 0, UINT32_MAX), aNumber(place.record, 0, UINT32_MAX),
                                       aNumber(field, 0, UINT32_MAX), aText(value.text, tbMaxTextBytes), aForm},
-                                     {{"TYPE", 4, aType, ADM_INV_ARG_VALUE}}))
+                                     {{"TYPE", aType, ADM_INV_ARG_VALUE}}))
         return rc;
     if (const AdmRc rc = admit(cmd, "TABLE ROW WILL BE MODIFIED")) return rc;
     if (const AdmRc rc = find(cmd, place)) return rc;

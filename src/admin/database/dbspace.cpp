@@ -58,8 +58,7 @@ static AdmRc extendLog(admCmdDesc& cmd)
 {
     std::uint32_t megabytes = 0;
     bool waits = false;
-    if (const AdmRc rc = readSize(cmd, megabytes, {{"FOREGROUND", 2, aYesNo(waits)}, {"WAIT", 1, aYesNo(waits)}}))
-        return rc;
+    if (const AdmRc rc = readSize(cmd, megabytes, {{"FOREGROUND", aYesNo(waits)}, {"WAIT", aYesNo(waits)}})) return rc;
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     ProcessNumber process = 0;
     if (const LogSizeRc rc = logExtend(megabytes, process, waits ? cmd.out : nullptr))
@@ -182,7 +181,7 @@ static constexpr AdmColumn<AdmLogFigures> logColumns[] = {
 template <typename Figures, const auto& columns> static AdmRc query(admCmdDesc& cmd)
 {
     AdmFormat format = AdmFormat::standard;
-    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", 1, aFormat(format)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", aFormat(format)}})) return rc;
     AdmTable<Figures>(cmd, columns, format).put(Figures());
     return RC_OK;
 }

@@ -225,9 +225,9 @@ static AdmRc readDefinition(admCmdDesc& cmd, const Kind& kind, NewVolume& volume
 {
     static constexpr std::uint32_t mostMegabytes = 262'144;
     const bool isCopy = cmd.name.ends_with("COPY");
-    const std::initializer_list<AdmKeyword> keywords = {{"FORMATSIZE", 1, aNumber(volume.megabytes, 1, mostMegabytes)},
-                                                        {"FOREGROUND", 2, aYesNo(volume.waits)},
-                                                        {"WAIT", 1, aYesNo(volume.waits)}};
+    const std::initializer_list<AdmKeyword> keywords = {{"FORMATSIZE", aNumber(volume.megabytes, 1, mostMegabytes)},
+                                                        {"FOREGROUND", aYesNo(volume.waits)},
+                                                        {"WAIT", aYesNo(volume.waits)}};
     const AdmValue name = aText(volume.name, SIZE_MAX), copied = aText(volume.copied, SIZE_MAX);
     const AdmRc read = isCopy ? admOperands(cmd, 2, {copied, name}, keywords) : admOperands(cmd, 1, {name}, keywords);
     if (read) return read;
@@ -277,8 +277,8 @@ template <const Kind& kind> static AdmRc deleteVolume(admCmdDesc& cmd)
 // No kind: a volume of a storage pool.
 static AdmRc readVary(admCmdDesc& cmd, std::string& name, bool& waits, const Kind*& kind)
 {
-    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
-                                     {{"FOREGROUND", 2, aYesNo(waits)}, {"WAIT", 1, aYesNo(waits)}}))
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aText(name, SIZE_MAX)}, {{"FOREGROUND", aYesNo(waits)}, {"WAIT", aYesNo(waits)}}))
         return rc;
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (const AdmRc rc = resolve(cmd, name)) return rc;
@@ -367,8 +367,7 @@ template <const Kind& kind> static AdmRc queryVolumes(admCmdDesc& cmd)
 {
     std::string pattern = "*";
     AdmFormat format = AdmFormat::standard;
-    if (const AdmRc rc = admOperands(cmd, 0, {aText(pattern, longestName)}, {{"FORMAT", 1, aFormat(format)}}))
-        return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {aText(pattern, longestName)}, {{"FORMAT", aFormat(format)}})) return rc;
     const std::string typed = EncodePattern(pattern), full = EncodePattern(psInInstance(pattern));
     const auto fits = [&](const LvmVolumeInfo::Copy& copy) {
         return MatchPattern(copy.name, typed) || MatchPattern(copy.name, full);

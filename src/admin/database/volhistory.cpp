@@ -81,11 +81,11 @@ static AdmRc queryHistory(admCmdDesc& cmd)
     const Date now = LocalDate();
     Date begin{}, end = now;
     if (const AdmRc rc = admOperands(cmd, 0, {},
-                                     {{"BEGINDATE", 6, aDate(begin), CS_INV_BEGINDATE},
-                                      {"BEGINTIME", 6, aTime(begin), CS_INV_BEGINTIME},
-                                      {"ENDDATE", 4, aDate(end), CS_INV_ENDDATE},
-                                      {"ENDTIME", 4, aTime(end), CS_INV_ENDTIME},
-                                      {"TYPE", 1, aType(types), ADM_IC_INV_TYPE}}))
+                                     {{"BEGINDATE", aDate(begin), CS_INV_BEGINDATE},
+                                      {"BEGINTIME", aTime(begin), CS_INV_BEGINTIME},
+                                      {"ENDDATE", aDate(end), CS_INV_ENDDATE},
+                                      {"ENDTIME", aTime(end), CS_INV_ENDTIME},
+                                      {"TYPE", aType(types), ADM_IC_INV_TYPE}}))
         return rc;
     if (begin >= end) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(begin), DateTimeStr(end));
     if (end == now) end = foreverDate; // the clocks can have been ahead of now
@@ -106,7 +106,7 @@ static AdmRc queryHistory(admCmdDesc& cmd)
 static AdmRc backUpHistory(admCmdDesc& cmd)
 {
     std::vector<std::string> files;
-    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILENAMES", 1, aFileList(files), ADM_IC_FILE_ERROR}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILENAMES", aFileList(files), ADM_IC_FILE_ERROR}})) return rc;
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (files.empty()) {
@@ -255,13 +255,13 @@ static AdmRc deleteHistory(admCmdDesc& cmd)
     Deletion wanted;
     Date time{1, 1, 1, 23, 59, 59};
     if (const AdmRc rc = admOperands(cmd, 0, {},
-                                     {{"TODATE", 3, aDate(wanted.until), CS_INV_DATE},
-                                      {"TOTIME", 3, aTime(time), CS_INV_TIME},
-                                      {"TYPE", 1, aType(wanted.types), ADM_IC_INV_TYPE},
-                                      {"DELETELATEST", 7, aYesNo(wanted.deletesLatest)},
-                                      {"DEVCLASS", 3, aName(wanted.deviceClass, ssLongestName), DRM_INVALID_DEVCL},
-                                      {"VOLUME", 3, aText(wanted.volume, ssLongestVolName), ADM_INV_VOLUME_NAME},
-                                      {"FORCE", 5, aYesNo(wanted.isForced)}}))
+                                     {{"TODATE", aDate(wanted.until), CS_INV_DATE},
+                                      {"TOTIME", aTime(time), CS_INV_TIME},
+                                      {"TYPE", aType(wanted.types), ADM_IC_INV_TYPE},
+                                      {"DELETELATEST", aYesNo(wanted.deletesLatest)},
+                                      {"DEVCLASS", aName(wanted.deviceClass, ssLongestName), DRM_INVALID_DEVCL},
+                                      {"VOLUME", aText(wanted.volume, ssLongestVolName), ADM_INV_VOLUME_NAME},
+                                      {"FORCE", aYesNo(wanted.isForced)}}))
         return rc;
     if (const AdmRc rc = checkDeletion(cmd, wanted)) return rc;
     wanted.until.hour = time.hour;
@@ -304,13 +304,13 @@ static AdmRc updateHistory(admCmdDesc& cmd)
         state,
         {{"MOUNTABLE", 2, 1}, {"NOTMOUNTABLE", 4, 2}, {"COURIER", 3, 3}, {"VAULT", 2, 4}, {"COURIERRETRIEVE", 8, 6}});
     if (const AdmRc rc = admOperands(cmd, 1, {aText(volume, ssLongestVolName)},
-                                     {{"LOCATION", 2, aText(location, 255)},
-                                      {"DEVCLASS", 3, aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
-                                      {"ORMSTATE", 5, aState, DRM_INV_PARAMETER_VALUE},
-                                      {"ORMDATE", 4, noting(aDate(date)), CS_INV_DATE},
-                                      {"ORMTIME", 4, noting(aTime(date)), CS_INV_TIME},
-                                      {"UPDATEDEVCLASS", 9, aYesNo(changesClass)},
-                                      {"FORCE", 5, aWord<bool>(isForced, {{"YES", 3, true}, {"NO", 2, false}})}}))
+                                     {{"LOCATION", aText(location, 255)},
+                                      {"DEVCLASS", aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                                      {"ORMSTATE", aState, DRM_INV_PARAMETER_VALUE},
+                                      {"ORMDATE", noting(aDate(date)), CS_INV_DATE},
+                                      {"ORMTIME", noting(aTime(date)), CS_INV_TIME},
+                                      {"UPDATEDEVCLASS", aYesNo(changesClass)},
+                                      {"FORCE", aWord<bool>(isForced, {{"YES", 3, true}, {"NO", 2, false}})}}))
         return rc;
     if (const AdmRc rc = admNeed(cmd, {{!className.empty(), "DEVCLASS"}})) return rc;
     if (!location && !state && !hasDate && !changesClass) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);

@@ -120,7 +120,7 @@ static AdmRc backUpAll(const admCmdDesc& cmd)
 static AdmRc backUpDevConfig(admCmdDesc& cmd)
 {
     std::vector<std::string> files;
-    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILENAMES", 1, aFileList(files)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILENAMES", aFileList(files)}})) return rc;
     if (files.empty()) return backUpAll(cmd);
     AdmRc rc = RC_OK;
     for (const std::string& file : files)

@@ -88,13 +88,13 @@ AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
     const auto server = std::make_shared<ServerEntry>();
     std::string method, password, nodePassword, key;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(server->name)},
-                                     {{"COMMMETHOD", 4, aText(method, SIZE_MAX)},
-                                      {"HLADDRESS", 3, aText(server->highAddress, 64)},
-                                      {"LLADDRESS", 3, aText(server->lowAddress, 32)},
-                                      {"NODENAME", 5, aName(server->info.nodeName)},
-                                      {"PASSWORD", 2, aText(nodePassword, SIZE_MAX)},
-                                      {"SERVERPASSWORD", 7, aText(password, SIZE_MAX)},
-                                      {"SERVERKEY", 7, aText(key, SIZE_MAX)}}))
+                                     {{"COMMMETHOD", aText(method, SIZE_MAX)},
+                                      {"HLADDRESS", aText(server->highAddress, 64)},
+                                      {"LLADDRESS", aText(server->lowAddress, 32)},
+                                      {"NODENAME", aName(server->info.nodeName)},
+                                      {"PASSWORD", aText(nodePassword, SIZE_MAX)},
+                                      {"SERVERPASSWORD", aText(password, SIZE_MAX)},
+                                      {"SERVERKEY", aText(key, SIZE_MAX)}}))
         return rc;
     if (const AdmRc rc = admNeed(cmd, {{!server->highAddress.empty(), "HLADDRESS"},
                                        {!server->lowAddress.empty(), "LLADDRESS"},
@@ -153,13 +153,13 @@ static AdmRc readStorageServer(admCmdDesc& cmd, StorageServer& to)
 {
     ServerDefinition& server = to.server;
     if (const AdmRc rc = admOperands(cmd, 0, {},
-                                     {{"MYNAME", 3, aName(to.agent)},
-                                      {"MYPASSWORD", 4, aText(to.agentPassword, SIZE_MAX)},
-                                      {"MYHLADDRESS", 5, aText(to.agentAddress, 64)},
-                                      {"SERVERNAME", 7, aName(server.name)},
-                                      {"HLADDRESS", 3, aText(server.highAddress, 64)},
-                                      {"LLADDRESS", 3, aName(server.lowAddress, 32)},
-                                      {"SERVERPASSWORD", 8, aText(server.password, SIZE_MAX)}}))
+                                     {{"MYNAME", aName(to.agent)},
+                                      {"MYPASSWORD", aText(to.agentPassword, SIZE_MAX)},
+                                      {"MYHLADDRESS", aText(to.agentAddress, 64)},
+                                      {"SERVERNAME", aName(server.name)},
+                                      {"HLADDRESS", aText(server.highAddress, 64)},
+                                      {"LLADDRESS", aName(server.lowAddress, 32)},
+                                      {"SERVERPASSWORD", aText(server.password, SIZE_MAX)}}))
         return rc;
     const std::pair<const char*, const std::string&> all[] = {{"MYNAME", to.agent},
                                                               {"MYHLADDRESS", to.agentAddress},

@@ -86,9 +86,9 @@ template <DdtAction action> static AdmRc traceCommand(admCmdDesc& cmd)
 {
     std::string first, second;
     unsigned flags = deviceTraceBase;
-    std::vector<AdmKeyword> keywords;
-    if (action == DdtAction::start) keywords.push_back({"FLAGS", 5, aFlagList(flags), ATTRIB_BAD_VALUE});
-    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(first), aPattern(second)}, keywords)) return rc;
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aPattern(first), aPattern(second)}, {{"FLAGS", aFlagList(flags), ATTRIB_BAD_VALUE}}))
+        return rc;
     return traceDrivers(cmd, action, first, second, flags);
 }
 

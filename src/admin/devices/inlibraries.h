@@ -13,7 +13,7 @@ AdmRc admQueryInLibraries(admCmdDesc& cmd, const Table<Row>& rows, std::span<con
     std::string libraryPattern = "*", pattern = "*";
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc =
-            admOperands(cmd, 0, {aPattern(libraryPattern), aPattern(pattern)}, {{"FORMAT", 1, aFormat(format)}}))
+            admOperands(cmd, 0, {aPattern(libraryPattern), aPattern(pattern)}, {{"FORMAT", aFormat(format)}}))
         return rc;
     return admChange(cmd, [&](AdmChange& change) {
         const AdmNames libraryNames = admNames(libraryPattern), names = admNames(pattern);

@@ -36,7 +36,7 @@ static AdmRc queryLibraryConfig(admCmdDesc& cmd)
     std::optional<Kind> kind;
     const auto aKind = aWord<Kind>(
         kind, {{"EE", 2, Kind::port}, {"SLOT", 4, Kind::slot}, {"DRIVE", 5, Kind::drive}, {"CHGR", 4, Kind::robot}});
-    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(library)}, {{"TYPE", 4, aKind, DRM_INV_PARAMETER_VALUE}}))
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(library)}, {{"TYPE", aKind, DRM_INV_PARAMETER_VALUE}}))
         return rc;
     if (!kind) {
         outTextf(cmd.out, ADM_MISSING_VALUE, "TYPE");

@@ -11,7 +11,6 @@ template <typename Row> using Apply = std::function<void(Row&)>;
 
 template <typename Row> struct Attribute {
     const char* name;
-    unsigned least;
     Apply<Row> (*read)(std::string_view text); // empty: the value is none
 };
 
@@ -132,31 +131,28 @@ static constexpr std::size_t nameLength = 64, pathLength = 1024;
 static constexpr std::uint64_t lastAcs = 126;
 
 static constexpr Attribute<Library> libraryAttributes[] = {
-    {"LIBTYPE", 4, readType},
-    {"SCRATCHCATEGORY", 10, readCategory<&Library::scratchCategory>},
-    {"WORMSCRATCHCATEGORY", 7, readCategory<&Library::wormScratchCategory>},
-    {"PRIVATECATEGORY", 10, readCategory<&Library::privateCategory>},
-    {"EXTERNALMANAGER", 8, readText<&Library::externalManager, Library, pathLength>},
-    {"ACSID", 5, readNumber<&Library::acsId, Library, 0, lastAcs>},
-    {"MEDIATYPE", 6, readText<&Library::mediaType, Library, nameLength>},
-    {"SHARED", 5, readFlag<&Library::isShared, Library>},
-    {"PRIMARYLIBMANAGER", 4, readServer<&Library::primaryManager>},
-    {"SECONDARYLIBMANAGER", 2, readServer<&Library::secondaryManager>},
-    {"WWN", 3, readWwn<Library>},
-    {"SERIAL", 3, readSerial<Library>},
-    {"LANFREE", 4, readFlag<&Library::isLanFree, Library>},
-    {"OBEYMOUNTRETENTION", 10, readFlag<&Library::obeysMountRetention, Library>},
-    {"AUTOLABEL", 5, readAutoLabel},
-    {"RESETDRIVES", 6, readFlag<&Library::resetsDrives, Library>},
-    {"RELABELSCRATCH", 10, readFlag<&Library::relabelsScratch, Library>}};
+    {"LIBTYPE", readType},
+    {"SCRATCHCATEGORY", readCategory<&Library::scratchCategory>},
+    {"WORMSCRATCHCATEGORY", readCategory<&Library::wormScratchCategory>},
+    {"PRIVATECATEGORY", readCategory<&Library::privateCategory>},
+    {"EXTERNALMANAGER", readText<&Library::externalManager, Library, pathLength>},
+    {"ACSID", readNumber<&Library::acsId, Library, 0, lastAcs>},
+    {"MEDIATYPE", readText<&Library::mediaType, Library, nameLength>},
+    {"SHARED", readFlag<&Library::isShared, Library>},
+    {"PRIMARYLIBMANAGER", readServer<&Library::primaryManager>},
+    {"SECONDARYLIBMANAGER", readServer<&Library::secondaryManager>},
+    {"WWN", readWwn<Library>},
+    {"SERIAL", readSerial<Library>},
+    {"LANFREE", readFlag<&Library::isLanFree, Library>},
+    {"OBEYMOUNTRETENTION", readFlag<&Library::obeysMountRetention, Library>},
+    {"AUTOLABEL", readAutoLabel},
+    {"RESETDRIVES", readFlag<&Library::resetsDrives, Library>},
+    {"RELABELSCRATCH", readFlag<&Library::relabelsScratch, Library>}};
 
-static constexpr Attribute<Drive> driveAttributes[] = {{"ELEMENT", 4, readElement},
-                                                       {"ACSDRVID", 5, readAcsDrive},
-                                                       {"ONLINE", 3, readFlag<&Drive::isOnline, Drive>},
-                                                       {"CLEANFREQUENCY", 9, readCleaning},
-                                                       {"WWN", 3, readWwn<Drive>},
-                                                       {"SERIAL", 3, readSerial<Drive>},
-                                                       {"CLEARDRIVEOWNER", 15, readClearOwner}};
+static constexpr Attribute<Drive> driveAttributes[] = {
+    {"ELEMENT", readElement},           {"ACSDRVID", readAcsDrive}, {"ONLINE", readFlag<&Drive::isOnline, Drive>},
+    {"CLEANFREQUENCY", readCleaning},   {"WWN", readWwn<Drive>},    {"SERIAL", readSerial<Drive>},
+    {"CLEARDRIVEOWNER", readClearOwner}};
 
 // ---- Reading them --------------------------------------------------------------------------------------------------
 
@@ -166,7 +162,7 @@ static std::vector<AdmKeyword> keywordsOf(std::span<const Attribute<Row>> attrib
 {
     std::vector<AdmKeyword> keywords;
     for (const Attribute<Row>& attribute : attributes)
-        keywords.push_back({attribute.name, attribute.least, [&changes, &attribute](std::string_view text) {
+        keywords.push_back({attribute.name, [&changes, &attribute](std::string_view text) {
                                 changes.push_back({attribute.name, attribute.read(text)});
                                 return true;
                             }});

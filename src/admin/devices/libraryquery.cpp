@@ -86,7 +86,7 @@ static AdmRc queryLibrary(admCmdDesc& cmd)
 {
     std::string pattern = "*";
     AdmFormat format = AdmFormat::standard;
-    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FORMAT", 1, aFormat(format)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FORMAT", aFormat(format)}})) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         const AdmNames names = admNames(pattern);
         AdmTable<Library> table(cmd, libraryColumns, format);

@@ -131,7 +131,7 @@ static AdmRc readUpdate(admCmdDesc& cmd, Update& to)
         {{"PRIVATE", 3, Status::inPrivate}, {"SCRATCH", 3, Status::scratch}, {"CLEANER", 3, Status::cleaner}});
     if (const AdmRc rc = admOperands(
             cmd, 2, {aName(to.library, mmsLongestName), aName(to.volume, longestName)},
-            {{"STATUS", 4, aStatus}, {"CLEANINGS", 5, aNumber(to.cleanings, 0, 1000)}, {"OWNER", 3, aName(to.owner)}}))
+            {{"STATUS", aStatus}, {"CLEANINGS", aNumber(to.cleanings, 0, 1000)}, {"OWNER", aName(to.owner)}}))
         return rc;
     if (!to.status) return admRefuse(cmd, RC_SYNTAX, MMS_MISSING_STATUS);
     if (to.status == Status::cleaner && !to.cleanings) return admRefuse(cmd, RC_SYNTAX, MMS_MISSING_CLEANINGS);

@@ -164,18 +164,18 @@ static bool takesDisks(const std::string& library)
 static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
 {
     CheckinOperands given;
-    std::vector<AdmKeyword> keywords = {{"STATUS", 4, aStatus(given.status, true)},
-                                        {"CLEANINGS", 3, aNumber(given.cleanings, 1, 1000)},
-                                        {"MOUNTWAIT", 6, aNumber(request.waitMinutes, 0, longestWait)},
-                                        {"WAITTIME", 5, aNumber(request.waitMinutes, 0, longestWait)},
-                                        {"SEARCH", 2, aSearch(given.search)},
-                                        {"DEVTYPE", 4, aDeviceType(request.deviceType)},
-                                        {"SWAP", 4, aYesNo(request.swaps)},
-                                        {"CHECKLABEL", 6,
-                                         aWord<MmsIdentity>(given.identity, {{"YES", 1, MmsIdentity::label},
-                                                                             {"NO", 1, MmsIdentity::none},
-                                                                             {"BARCODE", 1, MmsIdentity::barcode}})},
-                                        {"OWNER", 3, aName(request.owner)}};
+    std::vector<AdmKeyword> keywords = {
+        {"STATUS", aStatus(given.status, true)},
+        {"CLEANINGS", aNumber(given.cleanings, 1, 1000)},
+        {"MOUNTWAIT", aNumber(request.waitMinutes, 0, longestWait)},
+        {"WAITTIME", aNumber(request.waitMinutes, 0, longestWait)},
+        {"SEARCH", aSearch(given.search)},
+        {"DEVTYPE", aDeviceType(request.deviceType)},
+        {"SWAP", aYesNo(request.swaps)},
+        {"CHECKLABEL", aWord<MmsIdentity>(given.identity, {{"YES", 1, MmsIdentity::label},
+                                                           {"NO", 1, MmsIdentity::none},
+                                                           {"BARCODE", 1, MmsIdentity::barcode}})},
+        {"OWNER", aName(request.owner)}};
     for (const AdmKeyword& one : given.volumes.keywords()) keywords.push_back(one);
     if (const AdmRc rc =
             admOperands(cmd, 1, {aName(request.library, mmsLongestName), aName(request.volume, longestName)}, keywords))
@@ -316,7 +316,7 @@ std::vector<AdmKeyword> admRemovalKeywords(MmsCheckout& request, bool knowsUntil
         request.accessPort = text;
         return isPort(text);
     };
-    return {{"REMOVE", 3, aRemoval, DRM_INV_PARAMETER_VALUE}, {"CAP", 3, aPort, DRM_INV_PARAMETER_VALUE}};
+    return {{"REMOVE", aRemoval, DRM_INV_PARAMETER_VALUE}, {"CAP", aPort, DRM_INV_PARAMETER_VALUE}};
 }
 
 static AdmRc readCheckout(admCmdDesc& cmd, ManyCheckouts& request, VolumeSelection& selection)
@@ -324,7 +324,7 @@ static AdmRc readCheckout(admCmdDesc& cmd, ManyCheckouts& request, VolumeSelecti
     MmsCheckout& each = request.each;
     VolumeOperands volumes;
     std::vector<AdmKeyword> keywords = admRemovalKeywords(each, false);
-    keywords.insert(keywords.end(), {{"FORCE", 5, aYesNo(each.forces)}, {"CHECKLABEL", 6, aYesNo(each.checksLabel)}});
+    keywords.insert(keywords.end(), {{"FORCE", aYesNo(each.forces)}, {"CHECKLABEL", aYesNo(each.checksLabel)}});
     for (const AdmKeyword& one : volumes.keywords()) keywords.push_back(one);
     if (const AdmRc rc =
             admOperands(cmd, 1, {aName(each.library, mmsLongestName), aName(each.volume, longestName)}, keywords))
@@ -382,15 +382,15 @@ static AdmRc readLabel(admCmdDesc& cmd, MmsLabel& request)
     Search search = Search::no;
     std::optional<MmsLabelSource> source;
     VolumeOperands volumes;
-    std::vector<AdmKeyword> keywords = {{"SEARCH", 6, aSearch(search)},
-                                        {"LABELSOURCE", 6,
-                                         aWord<MmsLabelSource>(source, {{"BARCODE", 1, MmsLabelSource::barcode},
-                                                                        {"PROMPT", 1, MmsLabelSource::prompt},
-                                                                        {"VOLLIST", 1, MmsLabelSource::list}})},
-                                        {"OVERWRITE", 9, aYesNo(request.overwrites)},
-                                        {"CHECKIN", 7, aStatus(request.checksInAs, false)},
-                                        {"DEVTYPE", 4, aDeviceType(request.deviceType)},
-                                        {"WAITTIME", 5, aNumber(request.waitMinutes, 0, longestWait)}};
+    std::vector<AdmKeyword> keywords = {
+        {"SEARCH", aSearch(search)},
+        {"LABELSOURCE", aWord<MmsLabelSource>(source, {{"BARCODE", 1, MmsLabelSource::barcode},
+                                                       {"PROMPT", 1, MmsLabelSource::prompt},
+                                                       {"VOLLIST", 1, MmsLabelSource::list}})},
+        {"OVERWRITE", aYesNo(request.overwrites)},
+        {"CHECKIN", aStatus(request.checksInAs, false)},
+        {"DEVTYPE", aDeviceType(request.deviceType)},
+        {"WAITTIME", aNumber(request.waitMinutes, 0, longestWait)}};
     for (const AdmKeyword& one : volumes.keywords()) keywords.push_back(one);
     if (const AdmRc rc =
             admOperands(cmd, 1, {aName(request.library, mmsLongestName), aName(request.volume, longestName)}, keywords))
@@ -492,10 +492,10 @@ static AdmRc auditLibrary(admCmdDesc& cmd)
     const auto work = std::make_shared<LibraryWork<MmsAudit>>();
     MmsAudit& request = work->request;
     request.checksLabels = true;
-    if (const AdmRc rc = admOperands(
-            cmd, 1, {aName(request.library, mmsLongestName)},
-            {{"CHECKLABEL", 6, aWord<bool>(request.checksLabels, {{"YES", 1, true}, {"BARCODE", 1, false}})},
-             {"FORCE", 5, aYesNo(request.forces)}}))
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aName(request.library, mmsLongestName)},
+                        {{"CHECKLABEL", aWord<bool>(request.checksLabels, {{"YES", 1, true}, {"BARCODE", 1, false}})},
+                         {"FORCE", aYesNo(request.forces)}}))
         return rc;
     if (const MmsRc rc = check(request.library, typeOf(request.library).audit, false))
         return pvrCmdReportRc(cmd, rc, {.library = request.library});

@@ -43,11 +43,11 @@ static AdmRc reply(const admCmdDesc& cmd, NaRc rc, const std::string& name)
 static std::vector<AdmKeyword> commonKeywords(DataMover& mover, AdmSecret& password)
 {
     static constexpr AdmRefusal isTooLong{ADM_ARG_LEN_INV};
-    return {{"HLADDRESS", 3, aText(mover.highAddress, 1024), isTooLong},
-            {"LLADDRESS", 3, aNumber(mover.port, 0, 65535)},
-            {"USERID", 4, aText(mover.user, 64), isTooLong},
-            {"PASSWORD", 3, aText(password.text, SIZE_MAX)},
-            {"ONLINE", 3, aYesNo(mover.isOnline)}};
+    return {{"HLADDRESS", aText(mover.highAddress, 1024), isTooLong},
+            {"LLADDRESS", aNumber(mover.port, 0, 65535)},
+            {"USERID", aText(mover.user, 64), isTooLong},
+            {"PASSWORD", aText(password.text, SIZE_MAX)},
+            {"ONLINE", aYesNo(mover.isOnline)}};
 }
 
 static AdmRc checkPassword(const admCmdDesc& cmd, const AdmSecret& password) // which no message may show
@@ -87,11 +87,10 @@ static AdmRc defineMover(admCmdDesc& cmd)
     AdmSecret password;
     bool isTyped = false;
     std::vector<AdmKeyword> keywords = commonKeywords(mover, password);
-    keywords.push_back({"TYPE", 1, aWord<bool>(isTyped, {{"NAS", 3, true}})});
-    keywords.push_back({"DATAFORMAT", 5,
-                        aWord<MoverFormat>(mover.format, {{"NETAPPDUMP", 7, MoverFormat::netappDump},
-                                                          {"CELERRADUMP", 8, MoverFormat::celerraDump},
-                                                          {"NDMPDUMP", 5, MoverFormat::ndmpDump}})});
+    keywords.push_back({"TYPE", aWord<bool>(isTyped, {{"NAS", 3, true}})});
+    keywords.push_back({"DATAFORMAT", aWord<MoverFormat>(mover.format, {{"NETAPPDUMP", 7, MoverFormat::netappDump},
+                                                                        {"CELERRADUMP", 8, MoverFormat::celerraDump},
+                                                                        {"NDMPDUMP", 5, MoverFormat::ndmpDump}})});
     if (const AdmRc rc = admOperands(cmd, 1, {aName(mover.name)}, keywords)) return rc;
     if (const AdmRc rc = admNeed(cmd, {{isTyped, "TYPE"},
                                        {!mover.highAddress.empty(), "HLADDRESS"},
@@ -201,9 +200,8 @@ static AdmRc queryMover(admCmdDesc& cmd)
     std::string pattern = "*";
     bool isTyped = false;
     AdmFormat format = AdmFormat::standard;
-    if (const AdmRc rc =
-            admOperands(cmd, 0, {aPattern(pattern)},
-                        {{"TYPE", 1, aWord<bool>(isTyped, {{"NAS", 3, true}})}, {"FORMAT", 1, aFormat(format)}}))
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)},
+                                     {{"TYPE", aWord<bool>(isTyped, {{"NAS", 3, true}})}, {"FORMAT", aFormat(format)}}))
         return rc;
     AdmTable<DataMover> table(cmd, columns, format);
     admForEach(moverDirectory, admNames(pattern), [&](Mover mover) { return table.put(mover); });

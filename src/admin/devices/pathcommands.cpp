@@ -88,21 +88,19 @@ static AdmRc readOperands(admCmdDesc& cmd, PathOperands& to)
 {
     static constexpr AdmRefusal isTooLong{ADM_ARG_LEN_INV};
     const AdmKeyword keywords[] = {
-        {"SRCTYPE", 4,
-         aWord<PathSource>(to.sourceType,
-                           {{"SERVER", 4, PathSource::server}, {"DATAMOVER", 5, PathSource::dataMover}})},
-        {"DESTTYPE", 5,
-         aWord<PathDestination>(to.destinationType,
-                                {{"DRIVE", 2, PathDestination::drive}, {"LIBRARY", 4, PathDestination::library}})},
-        {"LIBRARY", 4, aName(to.library, mmsLongestName)},
-        {"NODE", 4, aName(to.node)},
-        {"DEVICE", 4, aDevice(to.device), isTooLong},
-        {"LUN", 3, aText(to.lun, 24), isTooLong},
-        {"INIT", 4, aNumber(to.initiator, 0, 65535)},
-        {"DIRECTORY", 3, aDirectoryList(to.directories)},
-        {"EXTERNALMANAGER", 9, aText(to.externalManager, 1024), isTooLong},
-        {"ONLINE", 3, aYesNo(to.isOnline)},
-        {"AUTODETECT", 5, aYesNo(to.detects)}};
+        {"SRCTYPE", aWord<PathSource>(to.sourceType,
+                                      {{"SERVER", 4, PathSource::server}, {"DATAMOVER", 5, PathSource::dataMover}})},
+        {"DESTTYPE", aWord<PathDestination>(to.destinationType, {{"DRIVE", 2, PathDestination::drive},
+                                                                 {"LIBRARY", 4, PathDestination::library}})},
+        {"LIBRARY", aName(to.library, mmsLongestName)},
+        {"NODE", aName(to.node)},
+        {"DEVICE", aDevice(to.device), isTooLong},
+        {"LUN", aText(to.lun, 24), isTooLong},
+        {"INIT", aNumber(to.initiator, 0, 65535)},
+        {"DIRECTORY", aDirectoryList(to.directories)},
+        {"EXTERNALMANAGER", aText(to.externalManager, 1024), isTooLong},
+        {"ONLINE", aYesNo(to.isOnline)},
+        {"AUTODETECT", aYesNo(to.detects)}};
     const std::size_t namingOnly = 4; // they say which path is meant
     const bool isDeletion = cmd.name.starts_with("DELETE");
     return admOperands(cmd, 2, {aName(to.source), aName(to.destination)},

@@ -76,17 +76,16 @@ static AdmRc readFilter(admCmdDesc& cmd, PathFilter& to, AdmFormat& format)
 {
     using AnySource = std::optional<PathSource>;
     using AnyDestination = std::optional<PathDestination>;
-    const AdmRc rc = admOperands(cmd, 0, {aPattern(to.source), aPattern(to.destination)},
-                                 {{"SRCTYPE", 4,
-                                   aWord<AnySource>(to.sourceType, {{"SERVER", 4, PathSource::server},
-                                                                    {"DATAMOVER", 5, PathSource::dataMover},
-                                                                    {"ANY", 3, {}}})},
-                                  {"DESTTYPE", 5,
-                                   aWord<AnyDestination>(to.destinationType, {{"DRIVE", 2, PathDestination::drive},
-                                                                              {"LIBRARY", 4, PathDestination::library},
-                                                                              {"ANY", 3, {}}})},
-                                  {"LIBRARY", 4, aPattern(to.library)},
-                                  {"FORMAT", 1, aFormat(format)}});
+    const AdmRc rc =
+        admOperands(cmd, 0, {aPattern(to.source), aPattern(to.destination)},
+                    {{"SRCTYPE", aWord<AnySource>(to.sourceType, {{"SERVER", 4, PathSource::server},
+                                                                  {"DATAMOVER", 5, PathSource::dataMover},
+                                                                  {"ANY", 3, {}}})},
+                     {"DESTTYPE", aWord<AnyDestination>(to.destinationType, {{"DRIVE", 2, PathDestination::drive},
+                                                                             {"LIBRARY", 4, PathDestination::library},
+                                                                             {"ANY", 3, {}}})},
+                     {"LIBRARY", aPattern(to.library)},
+                     {"FORMAT", aFormat(format)}});
     if (rc) return rc;
     const bool isForDrives = to.destinationType == PathDestination::drive;
     if (const AdmRc missing = admNeed(cmd, {{!isForDrives || !to.library.empty(), "LIBRARY"}})) return missing;

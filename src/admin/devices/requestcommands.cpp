@@ -36,8 +36,7 @@ static AdmRc reply(admCmdDesc& cmd)
     std::string text;
     std::optional<std::string> label;
     int number = 0;
-    if (const AdmRc rc = admOperands(cmd, 1, {aText(text, SIZE_MAX)}, {{"LABEL", 1, aText(label, SIZE_MAX)}}))
-        return rc;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(text, SIZE_MAX)}, {{"LABEL", aText(label, SIZE_MAX)}})) return rc;
     if (const AdmRc rc = takeNumber(cmd, text, number)) return rc;
     const std::string name = strUpper(label.value_or(""));
     if (label && !admIsObjectName(name, longest)) {

@@ -68,14 +68,13 @@ static AdmRc querySystemDevices(admCmdDesc& cmd)
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(
             cmd, 0, {},
-            {{"TYPE", 1, aWord<int>(type, {{"ANY", 3, 0}, {"TAPE", 4, scsiTape}, {"CHANGER", 7, scsiChanger}})},
-             {"DRIVER", 2,
-              aWord<Driver>(driver, {{"ANY", 3, Driver::any},
-                                     {"QUENBYDD", 3, Driver::other},
-                                     {"KVSDD", 3, Driver::other},
-                                     {"NATIVEDD", 6, Driver::native},
-                                     {"NONE", 4, Driver::none}})},
-             {"FORMAT", 1, aShortFormat(format)}}))
+            {{"TYPE", aWord<int>(type, {{"ANY", 3, 0}, {"TAPE", 4, scsiTape}, {"CHANGER", 7, scsiChanger}})},
+             {"DRIVER", aWord<Driver>(driver, {{"ANY", 3, Driver::any},
+                                               {"QUENBYDD", 3, Driver::other},
+                                               {"KVSDD", 3, Driver::other},
+                                               {"NATIVEDD", 6, Driver::native},
+                                               {"NONE", 4, Driver::none}})},
+             {"FORMAT", aShortFormat(format)}}))
         return rc;
     std::vector<ScsiDevice> devices = scsiListDevices();
     scsiFindLibraries(devices);
@@ -121,10 +120,10 @@ static AdmRc queryNetwork(admCmdDesc& cmd)
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(
             cmd, 0, {},
-            {{"TYPE", 1,
+            {{"TYPE",
               aWord<int>(type,
                          {{"ANY", 1, 0}, {"DRIVE", 2, scsiTape}, {"LIBRARY", 4, scsiChanger}, {"OTHER", 5, others}})},
-             {"FORMAT", 1, aShortFormat(format)}}))
+             {"FORMAT", aShortFormat(format)}}))
         return rc;
     std::vector<ScsiDevice> devices = listNetwork();
     std::erase_if(devices, [type](Device device) {

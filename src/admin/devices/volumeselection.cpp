@@ -52,7 +52,7 @@ static bool readRange(std::string_view first, std::string_view last, VolumeSelec
 
 std::vector<AdmKeyword> VolumeOperands::keywords()
 {
-    return {{"VOLRANGE", 4, aText(range, 2049)}, {"VOLLIST", 4, admVolumeList(list)}};
+    return {{"VOLRANGE", aText(range, 2049)}, {"VOLLIST", admVolumeList(list)}};
 }
 
 AdmRc VolumeOperands::read(const admCmdDesc& cmd, const std::string& volume, VolumeSelection& selection)

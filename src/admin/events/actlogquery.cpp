@@ -120,23 +120,22 @@ static AdmRc readQuestion(admCmdDesc& cmd, Question& question)
 {
     Words words;
     const auto aWordOf = [](std::optional<std::string>& to) { return aText(to, SIZE_MAX); };
-    if (const AdmRc rc = admOperands(
-            cmd, 0, {},
-            {{"BEGINDATE", 6, aWordOf(words.beginDate)},
-             {"BEGINTIME", 6, aWordOf(words.beginTime)},
-             {"ENDDATE", 4, aWordOf(words.endDate)},
-             {"ENDTIME", 4, aWordOf(words.endTime)},
-             {"MSGNO", 3, aWordOf(words.number)},
-             {"SEARCH", 1, aSearch(question.text)},
-             {"ORIGINATOR", 2,
-              aWord<Asked>(question.origin,
-                           {{"SERVER", 2, Asked::server}, {"CLIENT", 2, Asked::client}, {"ALL", 3, Asked::all}})},
-             {"NODENAME", 3, aNamePattern(question.node, 64)},
-             {"SERVERNAME", 3, aNamePattern(question.server, 64)},
-             {"OWNERNAME", 3, aNamePattern(question.owner, 64)},
-             {"SCHEDNAME", 3, aNamePattern(question.schedule, 30)},
-             {"DOMAINNAME", 2, aNamePattern(question.domain, 30)},
-             {"SESSNUM", 3, aNumber(question.session, 0, UINT32_MAX)}}))
+    if (const AdmRc rc = admOperands(cmd, 0, {},
+                                     {{"BEGINDATE", aWordOf(words.beginDate)},
+                                      {"BEGINTIME", aWordOf(words.beginTime)},
+                                      {"ENDDATE", aWordOf(words.endDate)},
+                                      {"ENDTIME", aWordOf(words.endTime)},
+                                      {"MSGNO", aWordOf(words.number)},
+                                      {"SEARCH", aSearch(question.text)},
+                                      {"ORIGINATOR", aWord<Asked>(question.origin, {{"SERVER", 2, Asked::server},
+                                                                                    {"CLIENT", 2, Asked::client},
+                                                                                    {"ALL", 3, Asked::all}})},
+                                      {"NODENAME", aNamePattern(question.node, 64)},
+                                      {"SERVERNAME", aNamePattern(question.server, 64)},
+                                      {"OWNERNAME", aNamePattern(question.owner, 64)},
+                                      {"SCHEDNAME", aNamePattern(question.schedule, 30)},
+                                      {"DOMAINNAME", aNamePattern(question.domain, 30)},
+                                      {"SESSNUM", aNumber(question.session, 0, UINT32_MAX)}}))
         return rc;
     if (const AdmRc rc = checkOrigin(cmd, question)) return rc;
     if (const AdmRc rc = readNumber(cmd, words, question)) return rc;

@@ -91,7 +91,7 @@ static AdmRc changeEvents(admCmdDesc& cmd, bool enables)
     Words receiverItems, eventItems, nodeItems, serverItems, partners;
     if (const AdmRc rc =
             admOperands(cmd, 2, {aPatternList(receiverItems), aPatternList(eventItems)},
-                        {{"NODENAMES", 4, aPatternList(nodeItems)}, {"SERVERNAMES", 4, aPatternList(serverItems)}}))
+                        {{"NODENAMES", aPatternList(nodeItems)}, {"SERVERNAMES", aPatternList(serverItems)}}))
         return rc;
     if (!nodeItems.empty() && !serverItems.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_AND_SERVER_SPECIFIED);
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
@@ -197,8 +197,8 @@ static void showEnabled(outStreamDesc* out, const std::string& receiver, EventSo
 static AdmRc queryEnabled(admCmdDesc& cmd)
 {
     std::string receiver, node, server;
-    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(receiver)},
-                                     {{"NODENAME", 4, aPattern(node)}, {"SERVERNAME", 4, aPattern(server)}}))
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aPattern(receiver)}, {{"NODENAME", aPattern(node)}, {"SERVERNAME", aPattern(server)}}))
         return rc;
     if (const AdmAnswer answer = admElFollowServer()) return admReply(cmd, answer);
     if (!node.empty() && !server.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_AND_SERVER_SPECIFIED);
@@ -224,7 +224,7 @@ static AdmRc queryRules(admCmdDesc& cmd)
     Words receivers;
     std::string node, server;
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(receivers)},
-                                     {{"NODENAME", 4, aPattern(node)}, {"SERVERNAME", 4, aPattern(server)}}))
+                                     {{"NODENAME", aPattern(node)}, {"SERVERNAME", aPattern(server)}}))
         return rc;
     if (const AdmAnswer answer = admElFollowServer()) return admReply(cmd, answer);
     const EventSource source = sourceOf(node, server);

@@ -22,10 +22,6 @@ struct Operands {
     std::vector<std::string> classes{}, filespaces{}, uniFilespaces{}, fsIds{};
     Date from{}, to{};
 };
-struct Keyword {
-    const char* name;
-    unsigned least;
-};
 } // namespace
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
@@ -48,41 +44,35 @@ static AdmValue aCipher(XiCipher& to)
     };
 }
 
-// What a command does not have is not in its list.
+// Of all the commands.
 static std::vector<AdmKeyword> keywordsOf(XiParms& parms, Operands& given)
 {
-    const bool hasNodes = parms.kind == XiKind::server || parms.kind == XiKind::node;
-    std::vector<AdmKeyword> all{
-        {"DEVCLASS", 3, aName(given.className, ssLongestName), ADM_INV_DEVCLASS_NAME},
-        {"VOLUMENAMES", 3, admVolumeList(parms.volumes.names), ADM_INV_VOLUME_NAME},
-        {"USEDVOLUMELIST", parms.kind == XiKind::server ? 5U : 3U, aText(parms.usedVolumesFile, ssLongestVolName)},
-        {"SCRATCH", 1, aYesNo(parms.volumes.takesScratch), XI_INV_SCRATCH},
-        {"PREVIEW", 1, aYesNo(parms.preview), XI_INV_PREVIEW},
-        {"TOSERVER", 3, aName(parms.server), ADM_INV_SERVER_NAME},
-        {"REPLACEDEFS", 1, aYesNo(parms.replaceDefs), XI_INV_REPLACEDEFS},
-        {"PREVIEWIMPORT", 8, aYesNo(parms.previewImport), ADM_INV_ARG_VALUE}};
-    const auto add = [&all](std::initializer_list<AdmKeyword> more) { all.insert(all.end(), more); };
-    if (parms.kind != XiKind::policy) add({{"ENCRYPTIONSTRENGTH", 3, aCipher(parms.cipher), ADM_INV_ARG_VALUE}});
-    if (parms.kind == XiKind::admin) add({{"CLASSES", 2, aPatternList(given.classes)}});
-    if (parms.kind == XiKind::node)
-        add({{"DOMAINS", 2, aPatternList(parms.domains)},
-             {"FILESPACE", 5, aPatternAsTyped(given.filespaces)},
-             {"UNIFILESPACE", 5, aPatternAsTyped(given.uniFilespaces)},
-             {"FSID", 4, aPatternList(given.fsIds)},
-             {"FILELIST", 5, aText(parms.fileList, SIZE_MAX)},
-             {"TOC", 3, aYesNo(parms.toc), XI_INV_TOC},
-             {"NOSPAN", 4, aYesNo(parms.noSpan), XI_INV_NOSPAN}});
-    if (hasNodes)
-        add({xiFileDataKeyword(parms.fileData),
-             {"EXPORTIDENTIFIER", 8, aName(parms.identifier), ADM_INV_EXPORTSESS_NAME},
-             {"MERGEFILESPACES", 5, aYesNo(parms.mergeFilespaces), ADM_INV_ARG_VALUE},
-             {"FROMDATE", 5, aDate(given.from), CS_INV_DATE},
-             {"FROMTIME", 5, aTime(given.from), CS_INV_TIME},
-             {"TODATE", 3, aDate(given.to), CS_INV_DATE},
-             {"TOTIME", 3, aTime(given.to), CS_INV_TIME},
-             {"PROXYNODEASSOC", 4, aYesNo(parms.proxyNodeAssoc), ADM_INV_ARG_VALUE},
-             {"ALLOWSHREDDABLE", 10, aYesNo(parms.allowShreddable), ADM_INV_ARG_VALUE}});
-    return all;
+    return {{"DEVCLASS", aName(given.className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+            {"VOLUMENAMES", admVolumeList(parms.volumes.names), ADM_INV_VOLUME_NAME},
+            {"USEDVOLUMELIST", aText(parms.usedVolumesFile, ssLongestVolName)},
+            {"SCRATCH", aYesNo(parms.volumes.takesScratch), XI_INV_SCRATCH},
+            {"PREVIEW", aYesNo(parms.preview), XI_INV_PREVIEW},
+            {"TOSERVER", aName(parms.server), ADM_INV_SERVER_NAME},
+            {"REPLACEDEFS", aYesNo(parms.replaceDefs), XI_INV_REPLACEDEFS},
+            {"PREVIEWIMPORT", aYesNo(parms.previewImport), ADM_INV_ARG_VALUE},
+            {"ENCRYPTIONSTRENGTH", aCipher(parms.cipher), ADM_INV_ARG_VALUE},
+            {"CLASSES", aPatternList(given.classes)},
+            {"DOMAINS", aPatternList(parms.domains)},
+            {"FILESPACE", aPatternAsTyped(given.filespaces)},
+            {"UNIFILESPACE", aPatternAsTyped(given.uniFilespaces)},
+            {"FSID", aPatternList(given.fsIds)},
+            {"FILELIST", aText(parms.fileList, SIZE_MAX)},
+            {"TOC", aYesNo(parms.toc), XI_INV_TOC},
+            {"NOSPAN", aYesNo(parms.noSpan), XI_INV_NOSPAN},
+            xiFileDataKeyword(parms.fileData),
+            {"EXPORTIDENTIFIER", aName(parms.identifier), ADM_INV_EXPORTSESS_NAME},
+            {"MERGEFILESPACES", aYesNo(parms.mergeFilespaces), ADM_INV_ARG_VALUE},
+            {"FROMDATE", aDate(given.from), CS_INV_DATE},
+            {"FROMTIME", aTime(given.from), CS_INV_TIME},
+            {"TODATE", aDate(given.to), CS_INV_DATE},
+            {"TOTIME", aTime(given.to), CS_INV_TIME},
+            {"PROXYNODEASSOC", aYesNo(parms.proxyNodeAssoc), ADM_INV_ARG_VALUE},
+            {"ALLOWSHREDDABLE", aYesNo(parms.allowShreddable), ADM_INV_ARG_VALUE}};
 }
 
 static AdmRc readOperands(admCmdDesc& cmd, XiParms& parms, Operands& given)
@@ -99,24 +89,18 @@ static AdmRc readOperands(admCmdDesc& cmd, XiParms& parms, Operands& given)
 
 // ---- Checks --------------------------------------------------------------------------------------------------------
 
-static AdmRc refuseAny(const admCmdDesc& cmd, std::initializer_list<Keyword> keywords, Message<Text, Text> message)
+static AdmRc refuseAny(const admCmdDesc& cmd, std::initializer_list<const char*> keywords, Message<Text, Text> message)
 {
-    for (const Keyword& one : keywords)
-        if (xiHasKeyword(cmd, one.name, one.least)) return admRefuse(cmd, RC_SYNTAX, message, one.name);
+    for (const char* const one : keywords)
+        if (xiHasKeyword(cmd, one)) return admRefuse(cmd, RC_SYNTAX, message, one);
     return RC_OK;
 }
 
 static AdmRc checkServer(const admCmdDesc& cmd, XiParms& parms)
 {
-    if (const AdmRc rc = refuseAny(cmd,
-                                   {{"DEVCLASS", 3},
-                                    {"VOLUMENAMES", 3},
-                                    {"SCRATCH", 1},
-                                    {"USEDVOLUMELIST", 3},
-                                    {"TOC", 3},
-                                    {"NOSPAN", 4},
-                                    {"PREVIEW", 1}},
-                                   XI_PARM_NOT_WITH_TOSERVER))
+    if (const AdmRc rc =
+            refuseAny(cmd, {"DEVCLASS", "VOLUMENAMES", "SCRATCH", "USEDVOLUMELIST", "TOC", "NOSPAN", "PREVIEW"},
+                      XI_PARM_NOT_WITH_TOSERVER))
         return rc;
     if (!serverDirectory.find(parms.server)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_SERVER_NAME, parms.server);
     if (cmd.administrator == serverConsole) return admRefuse(cmd, RC_SYNTAX, XI_TOSERVER_NO_CONSOLE);
@@ -130,13 +114,9 @@ static AdmRc checkServer(const admCmdDesc& cmd, XiParms& parms)
 
 static AdmRc checkVolumes(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
 {
-    if (const AdmRc rc = refuseAny(cmd,
-                                   {{"EXPORTIDENTIFIER", 8},
-                                    {"REPLACEDEFS", 1},
-                                    {"MERGEFILESPACES", 5},
-                                    {"PREVIEWIMPORT", 8},
-                                    {"PROXYNODEASSOC", 4}},
-                                   XI_MEDIA_PARM_WITH_TOSERVER))
+    if (const AdmRc rc =
+            refuseAny(cmd, {"EXPORTIDENTIFIER", "REPLACEDEFS", "MERGEFILESPACES", "PREVIEWIMPORT", "PROXYNODEASSOC"},
+                      XI_MEDIA_PARM_WITH_TOSERVER))
         return rc;
     if (parms.toc) { // none can
         outTextf(cmd.out, XI_DEVCLASS_NO_TOC, given.className);
@@ -157,9 +137,9 @@ static AdmRc checkVolumes(const admCmdDesc& cmd, XiParms& parms, const Operands&
 
 static AdmRc checkDates(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
 {
-    const bool hasFrom = xiHasKeyword(cmd, "FROMDATE", 5), hasTo = xiHasKeyword(cmd, "TODATE", 3);
-    if (!hasFrom && xiHasKeyword(cmd, "FROMTIME", 5)) return admRefuse(cmd, RC_SYNTAX, XI_FROMTIME_WITHOUT_FROMDATE);
-    if (!hasTo && xiHasKeyword(cmd, "TOTIME", 3)) return admRefuse(cmd, RC_SYNTAX, XI_TOTIME_WITHOUT_TODATE);
+    const bool hasFrom = xiHasKeyword(cmd, "FROMDATE"), hasTo = xiHasKeyword(cmd, "TODATE");
+    if (!hasFrom && xiHasKeyword(cmd, "FROMTIME")) return admRefuse(cmd, RC_SYNTAX, XI_FROMTIME_WITHOUT_FROMDATE);
+    if (!hasTo && xiHasKeyword(cmd, "TOTIME")) return admRefuse(cmd, RC_SYNTAX, XI_TOTIME_WITHOUT_TODATE);
     if (hasFrom) parms.from = given.from;
     if (hasTo) parms.to = given.to;
     if (parms.from < parms.to) return RC_OK;

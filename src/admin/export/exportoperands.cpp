@@ -8,7 +8,7 @@
 
 AdmKeyword xiFileDataKeyword(XiFileData& to)
 {
-    return {"FILEDATA", 5,
+    return {"FILEDATA",
             aWord<XiFileData>(to, {{"ALL", 2, XiFileData::all},
                                    {"NONE", 1, XiFileData::none},
                                    {"ARCHIVE", 2, XiFileData::archive},
@@ -19,10 +19,10 @@ AdmKeyword xiFileDataKeyword(XiFileData& to)
             XI_INV_FILEDATA};
 }
 
-bool xiHasKeyword(const admCmdDesc& cmd, const char* name, unsigned least)
+bool xiHasKeyword(const admCmdDesc& cmd, const char* name)
 {
     return std::any_of(cmd.tokens.begin(), cmd.tokens.end(),
-                       [=](const admToken& token) { return token.isKeyword && admFits(token.text, name, least); });
+                       [&](const admToken& token) { return admIsKeyword(cmd, token, name); });
 }
 
 AdmRc xiFindClass(const admCmdDesc& cmd, const std::string& name, AsSdVolumes& volumes)

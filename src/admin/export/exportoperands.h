@@ -9,7 +9,7 @@
 AdmKeyword xiFileDataKeyword(XiFileData& to);
 
 // Whether the command has this keyword, however it was shortened.
-bool xiHasKeyword(const admCmdDesc& cmd, const char* name, unsigned least);
+bool xiHasKeyword(const admCmdDesc& cmd, const char* name);
 
 // The operands of an export, checked. RC_OK, or after a message.
 [[nodiscard]] AdmRc xiReadExport(admCmdDesc& cmd, XiParms& parms);

@@ -14,10 +14,10 @@
 // ---- Dates ---------------------------------------------------------------------------------------------------------
 
 // "TODAY-2" and the like were counted from the day on which the export began.
-static bool isRelative(const admCmdDesc& saved, const char* keyword, unsigned least)
+static bool isRelative(const admCmdDesc& saved, const char* keyword)
 {
     for (const admToken& token : saved.tokens) {
-        if (!token.isKeyword || !admFits(token.text, keyword, least)) continue;
+        if (!admIsKeyword(saved, token, keyword)) continue;
         const std::string value = strUpper(strTrim(token.value));
         for (const char* const word : {"+", "-", "TODAY", "NOW", "EOLM", "BOTM"})
             if (value.starts_with(word)) return true;
@@ -27,13 +27,12 @@ static bool isRelative(const admCmdDesc& saved, const char* keyword, unsigned le
 
 static std::int64_t secondsOfDay(const Date& date) { return (date.hour * 60 + date.minute) * 60 + date.second; }
 
-static void moveBack(const admCmdDesc& saved, const char* dateWord, const char* timeWord, unsigned least,
-                     const Date& began, Date& date)
+static void moveBack(const admCmdDesc& saved, const char* dateWord, const char* timeWord, const Date& began, Date& date)
 {
     const Date now = LocalDate();
     std::int64_t seconds = 0;
-    if (now > began && isRelative(saved, dateWord, least)) seconds += std::int64_t{DaysBetween(now, began)} * 24 * 3600;
-    if (isRelative(saved, timeWord, least)) seconds += secondsOfDay(now) - secondsOfDay(began);
+    if (now > began && isRelative(saved, dateWord)) seconds += std::int64_t{DaysBetween(now, began)} * 24 * 3600;
+    if (isRelative(saved, timeWord)) seconds += secondsOfDay(now) - secondsOfDay(began);
     date = AddSeconds(date, -seconds);
 }
 
@@ -52,8 +51,8 @@ static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiPa
     }
     parms.kind = saved.name == "EXPORT SERVER" ? XiKind::server : XiKind::node; // the others have no files
     if (const AdmRc rc = xiReadExport(saved, parms)) return rc;
-    moveBack(saved, "FROMDATE", "FROMTIME", 5, session.started, parms.from);
-    moveBack(saved, "TODATE", "TOTIME", 3, session.started, parms.to);
+    moveBack(saved, "FROMDATE", "FROMTIME", session.started, parms.from);
+    moveBack(saved, "TODATE", "TOTIME", session.started, parms.to);
     parms.identifier = session.identifier;
     parms.isRestartable = true;
     if (session.phase == XiPhase::definitions) return RC_OK; // they all go again

@@ -181,13 +181,13 @@ static AdmRc queryExport(admCmdDesc& cmd)
     AdmFormat format = AdmFormat::standard;
     std::vector<ExportSession> sessions;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)},
-                                     {{"STATE", 2,
+                                     {{"STATE",
                                        aWord<XiState>(state, {{"ALL", 2, XiState::complete},
                                                               {"RUNNING", 2, XiState::running},
                                                               {"SUSPENDED", 2, XiState::suspended}}),
                                        XI_INVALID_STATE},
-                                      {"PROCESS", 4, aNumber(process, 1, UINT32_MAX), XI_INVALID_PROCESS_NUM},
-                                      {"FORMAT", 1, aFormat(format)}}))
+                                      {"PROCESS", aNumber(process, 1, UINT32_MAX), XI_INVALID_PROCESS_NUM},
+                                      {"FORMAT", aFormat(format)}}))
         return rc;
     if (pattern.size() > 64) return admRefuse(cmd, RC_SYNTAX, ADM_INV_EXPORTSESS_NAME, pattern);
     if (process && pattern != "*") return admRefuse(cmd, RC_SYNTAX, XI_QEXPORT_PARM_PROCESS);

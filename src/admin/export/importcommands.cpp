@@ -38,27 +38,24 @@ static AdmRc readOperands(admCmdDesc& cmd, XiParms& parms, Operands& given)
     std::vector<std::string>& names = parms.kind == XiKind::policy  ? parms.domains
                                       : parms.kind == XiKind::admin ? parms.admins
                                                                     : parms.nodes;
-    std::vector<AdmKeyword> all{{"DEVCLASS", 3, aName(given.className, ssLongestName), ADM_INV_DEVCLASS_NAME},
-                                {"VOLUMENAMES", 3, admVolumeList(parms.volumes.names), ADM_INV_VOLUME_NAME},
-                                {"REPLACEDEFS", 1, aYesNo(parms.replaceDefs), XI_INV_REPLACEDEFS},
-                                {"PREVIEW", 1, aYesNo(parms.preview), XI_INV_PREVIEW}};
-    const auto add = [&all](std::initializer_list<AdmKeyword> more) { all.insert(all.end(), more); };
-    if (parms.kind == XiKind::server || parms.kind == XiKind::node)
-        add({xiFileDataKeyword(parms.fileData),
-             {"DATES", 1, aWord<bool>(parms.datesRelative, {{"ABSOLUTE", 1, false}, {"RELATIVE", 1, true}}),
-              XI_INV_DATES},
-             {"MERGEFILESPACES", 5, aYesNo(parms.mergeFilespaces), ADM_INV_ARG_VALUE},
-             {"PROXYNODEASSOC", 4, aYesNo(parms.proxyNodeAssoc), ADM_INV_ARG_VALUE}});
-    if (parms.kind == XiKind::node)
-        add({{"DOMAINS", 2, aPatternList(parms.domains)},
-             {"FILESPACE", 5, aFsList(parms.filespaces, false)},
-             {"UNIFILESPACE", 5, aFsList(parms.uniFilespaces, true)},
-             {"HEXFILESPACE", 8, aHexFilespace(parms.uniFilespaces), XI_INV_HEXFILESPACE},
-             {"FILELIST", 5, aText(parms.fileList, SIZE_MAX)},
-             {"TOC", 3, aYesNo(parms.toc), XI_INV_TOC}});
+    const std::vector<AdmKeyword> keywords{
+        {"DEVCLASS", aName(given.className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+        {"VOLUMENAMES", admVolumeList(parms.volumes.names), ADM_INV_VOLUME_NAME},
+        {"REPLACEDEFS", aYesNo(parms.replaceDefs), XI_INV_REPLACEDEFS},
+        {"PREVIEW", aYesNo(parms.preview), XI_INV_PREVIEW},
+        xiFileDataKeyword(parms.fileData),
+        {"DATES", aWord<bool>(parms.datesRelative, {{"ABSOLUTE", 1, false}, {"RELATIVE", 1, true}}), XI_INV_DATES},
+        {"MERGEFILESPACES", aYesNo(parms.mergeFilespaces), ADM_INV_ARG_VALUE},
+        {"PROXYNODEASSOC", aYesNo(parms.proxyNodeAssoc), ADM_INV_ARG_VALUE},
+        {"DOMAINS", aPatternList(parms.domains)},
+        {"FILESPACE", aFsList(parms.filespaces, false)},
+        {"UNIFILESPACE", aFsList(parms.uniFilespaces, true)},
+        {"HEXFILESPACE", aHexFilespace(parms.uniFilespaces), XI_INV_HEXFILESPACE},
+        {"FILELIST", aText(parms.fileList, SIZE_MAX)},
+        {"TOC", aYesNo(parms.toc), XI_INV_TOC}};
     if (cmd.tokens.size() < 3) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
-    if (parms.kind == XiKind::server) return admOperands(cmd, 0, {}, all);
-    return admOperands(cmd, 0, {aPatternList(names)}, all);
+    if (parms.kind == XiKind::server) return admOperands(cmd, 0, {}, keywords);
+    return admOperands(cmd, 0, {aPatternList(names)}, keywords);
 }
 
 static AdmRc check(const admCmdDesc& cmd, XiParms& parms, const Operands& given)

@@ -36,13 +36,13 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
 {
     if (const AdmRc rc = admOperands(
             cmd, 1, {aName(operands.node), aText(operands.names, SIZE_MAX)},
-            {{"MGMTCLASS", 2, aName(operands.className, pmLongestName), PM_INV_MC_NAME},
-             {"MODE", 4, aWord<bool>(operands.isFull, {{"FULL", 4, true}, {"DIFFERENTIAL", 4, false}})},
-             {"WAIT", 1, aYesNo(operands.waits)},
-             {"TOC", 3,
+            {{"MGMTCLASS", aName(operands.className, pmLongestName), PM_INV_MC_NAME},
+             {"MODE", aWord<bool>(operands.isFull, {{"FULL", 4, true}, {"DIFFERENTIAL", 4, false}})},
+             {"WAIT", aYesNo(operands.waits)},
+             {"TOC",
               aWord<NasToc>(operands.toc,
                             {{"YES", 1, NasToc::yes}, {"PREFERRED", 1, NasToc::preferred}, {"NO", 1, NasToc::no}})},
-             {"TYPE", 4, aMirrorType(operands.isSnapMirror)}}))
+             {"TYPE", aMirrorType(operands.isSnapMirror)}}))
         return rc;
     return admMayWait(cmd, operands.waits);
 }

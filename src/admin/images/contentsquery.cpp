@@ -43,10 +43,10 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
 {
     if (cmd.administrator == serverConsole) return admRefuse(cmd, RC_SYNTAX, DRM_QRPFC_NOT_ALLOWED);
     if (const AdmRc rc = admOperands(cmd, 2, {aName(operands.node), aText(operands.filespace, imLongestFsName)},
-                                     {{"CREATIONDATE", 9, inOwn(operands.date, aDate), ADM_INV_CREATION_DATE},
-                                      {"CREATIONTIME", 9, inOwn(operands.time, aTime), ADM_INV_CREATION_TIME},
-                                      {"FORMAT", 1, aFormatOfTwo(operands.format)},
-                                      {"DEBUG", 5, aYesNo(operands.isDebug)}}))
+                                     {{"CREATIONDATE", inOwn(operands.date, aDate), ADM_INV_CREATION_DATE},
+                                      {"CREATIONTIME", inOwn(operands.time, aTime), ADM_INV_CREATION_TIME},
+                                      {"FORMAT", aFormatOfTwo(operands.format)},
+                                      {"DEBUG", aYesNo(operands.isDebug)}}))
         return rc;
     if (operands.date.has_value() != operands.time.has_value())
         return admRefuse(cmd, RC_NOAUTH, ADM_DATE_TIME_BOTH_REQUIRED);

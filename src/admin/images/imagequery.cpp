@@ -58,11 +58,11 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
     operands.end.hour = 23;
     operands.end.minute = operands.end.second = 59;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(operands.node), aText(operands.filespaces, imLongestFsName)},
-                                     {{"BEGINDATE", 6, aDate(operands.begin), CS_INV_BEGINDATE},
-                                      {"BEGINTIME", 6, aTime(operands.begin), CS_INV_BEGINTIME},
-                                      {"ENDDATE", 4, aDate(operands.end), CS_INV_ENDDATE},
-                                      {"ENDTIME", 4, aTime(operands.end), CS_INV_ENDTIME},
-                                      {"TYPE", 4, aMirrorType(operands.isSnapMirror)}}))
+                                     {{"BEGINDATE", aDate(operands.begin), CS_INV_BEGINDATE},
+                                      {"BEGINTIME", aTime(operands.begin), CS_INV_BEGINTIME},
+                                      {"ENDDATE", aDate(operands.end), CS_INV_ENDDATE},
+                                      {"ENDTIME", aTime(operands.end), CS_INV_ENDTIME},
+                                      {"TYPE", aMirrorType(operands.isSnapMirror)}}))
         return rc;
     if (operands.begin < operands.end) return RC_OK;
     return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(operands.begin), DateTimeStr(operands.end));

@@ -27,18 +27,18 @@ struct Operands {
 
 static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
 {
-    if (const AdmRc rc = admOperands(cmd, 2,
-                                     {aName(operands.node), aText(operands.source, imLongestFsName),
-                                      aText(operands.destination, imLongestFsName)},
-                                     {{"FILELIST", 8, aText(operands.files, SIZE_MAX)},
-                                      {"NAMETYPE", 5,
-                                       aWord<TextForm>(operands.form, {{"SERVER", 6, TextForm::local},
-                                                                       {"UNICODE", 3, TextForm::utf8},
-                                                                       {"HEXADECIMAL", 3, TextForm::hexadecimal}})},
-                                      {"PITDATE", 4, aDate(operands.pointInTime)},
-                                      {"PITTIME", 4, aTime(operands.pointInTime)},
-                                      {"WAIT", 1, aYesNo(operands.waits)},
-                                      {"TYPE", 4, aMirrorType(operands.isSnapMirror)}}))
+    if (const AdmRc rc =
+            admOperands(cmd, 2,
+                        {aName(operands.node), aText(operands.source, imLongestFsName),
+                         aText(operands.destination, imLongestFsName)},
+                        {{"FILELIST", aText(operands.files, SIZE_MAX)},
+                         {"NAMETYPE", aWord<TextForm>(operands.form, {{"SERVER", 6, TextForm::local},
+                                                                      {"UNICODE", 3, TextForm::utf8},
+                                                                      {"HEXADECIMAL", 3, TextForm::hexadecimal}})},
+                         {"PITDATE", aDate(operands.pointInTime)},
+                         {"PITTIME", aTime(operands.pointInTime)},
+                         {"WAIT", aYesNo(operands.waits)},
+                         {"TYPE", aMirrorType(operands.isSnapMirror)}}))
         return rc;
     if (operands.destination.empty()) operands.destination = operands.source;
     if (operands.isSnapMirror && !operands.files.empty()) return admRefuse(cmd, RC_INVALIDUSE, ADM_NASSMT_FILELIST_ERR);

@@ -75,7 +75,7 @@ static AdmRc define(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 4,
                                      {aName(node), aText(vfs.name, imLongestVfsName), aText(vfs.fsName, imLongestPath),
                                       aText(vfs.path, SIZE_MAX)},
-                                     {{"NAMETYPE", 5, aPathType(type)}}))
+                                     {{"NAMETYPE", aPathType(type)}}))
         return rc;
     if (const AdmRc rc = readPath(cmd, type, vfs.path)) return rc;
     vfs.pathType = type;
@@ -91,9 +91,9 @@ static AdmRc update(admCmdDesc& cmd)
     std::string node, name;
     ImVfsChange change;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(node), aText(name, imLongestVfsName)},
-                                     {{"FILESYSTEM", 5, aText(change.fsName, imLongestPath)},
-                                      {"PATH", 4, aText(change.path, SIZE_MAX)},
-                                      {"NAMETYPE", 5, aPathType(change.pathType)}}))
+                                     {{"FILESYSTEM", aText(change.fsName, imLongestPath)},
+                                      {"PATH", aText(change.path, SIZE_MAX)},
+                                      {"NAMETYPE", aPathType(change.pathType)}}))
         return rc;
     if (!change.fsName && !change.path) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     if (change.path)

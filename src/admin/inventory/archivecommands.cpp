@@ -40,8 +40,8 @@ static AdmRc convertArchive(admCmdDesc& cmd)
     Reorg reorg = Reorg::no;
     if (const AdmRc rc = admOperands(
             cmd, 1, {aName(name)},
-            {{"WAIT", 1, aYesNo(waits)},
-             {"REORG", 5,
+            {{"WAIT", aYesNo(waits)},
+             {"REORG",
               aWord<Reorg>(reorg, {{"NO", 1, Reorg::no}, {"YES", 1, Reorg::yes}, {"IMAB", 4, Reorg::withoutNames}})}}))
         return rc;
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
@@ -91,7 +91,7 @@ static AdmRc updateArchive(admCmdDesc& cmd)
                                                         {"REMOVEDUPLICATEDIRS", 18, ImCleanup::removeDuplicates},
                                                         {"RESETDESCRIPTIONS", 6, ImCleanup::resetDescriptions},
                                                         {"DELETEDIRS", 8, ImCleanup::deleteDirectories}})},
-                        {{"FORMAT", 1, aFormat(format)}, {"WAIT", 1, aYesNo(waits)}}))
+                        {{"FORMAT", aFormat(format)}, {"WAIT", aYesNo(waits)}}))
         return rc;
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (const AdmRc rc = findNode(cmd, work.nodeName, work.node)) return rc;
@@ -108,7 +108,7 @@ static AdmRc auditDescriptions(admCmdDesc& cmd)
     std::string name;
     bool fixes = false;
     std::uint32_t node = 0;
-    if (const AdmRc rc = admOperands(cmd, 1, {aName(name)}, {{"FIX", 3, aYesNo(fixes)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(name)}, {{"FIX", aYesNo(fixes)}})) return rc;
     if (const AdmRc rc = findNode(cmd, name, node)) return rc;
     ProcessNumber process = 0;
     const ProcRc begun = imAuditArchConverted(node, fixes, process);

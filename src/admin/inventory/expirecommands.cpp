@@ -16,14 +16,14 @@ static AdmRc expireInventory(admCmdDesc& cmd)
     bool waits = false;
     std::optional<std::uint32_t> first, last;
     if (const AdmRc rc = admOperands(cmd, 0, {},
-                                     {{"QUIET", 1, aYesNo(wanted.isQuiet)},
-                                      {"FORCEREMOVE", 1, aYesNo(wanted.removesForeign)},
-                                      {"FOREGROUND", 2, aYesNo(waits)},
-                                      {"WAIT", 1, aYesNo(waits)},
-                                      {"DURATION", 2, aNumber(wanted.minutes, 1, 999999)},
-                                      {"SKIPDIRS", 2, aYesNo(wanted.skipsDirectories)},
-                                      {"BEGINNODEID", 6, aNumber(first, 1, UINT32_MAX)},
-                                      {"ENDNODEID", 4, aNumber(last, 1, UINT32_MAX)}}))
+                                     {{"QUIET", aYesNo(wanted.isQuiet)},
+                                      {"FORCEREMOVE", aYesNo(wanted.removesForeign)},
+                                      {"FOREGROUND", aYesNo(waits)},
+                                      {"WAIT", aYesNo(waits)},
+                                      {"DURATION", aNumber(wanted.minutes, 1, 999999)},
+                                      {"SKIPDIRS", aYesNo(wanted.skipsDirectories)},
+                                      {"BEGINNODEID", aNumber(first, 1, UINT32_MAX)},
+                                      {"ENDNODEID", aNumber(last, 1, UINT32_MAX)}}))
         return rc;
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (first.has_value() != last.has_value())
@@ -62,8 +62,7 @@ static AdmRc cleanUpTable(admCmdDesc& cmd)
     constexpr std::uint32_t most = INT32_MAX;
     std::uint32_t first = 0, last = most;
     if (const AdmRc rc = admOperands(
-            cmd, 0, {},
-            {{"BEGINNODEID", 6, aNumber(first, 1, most - 1)}, {"ENDNODEID", 4, aNumber(last, 1, most - 1)}}))
+            cmd, 0, {}, {{"BEGINNODEID", aNumber(first, 1, most - 1)}, {"ENDNODEID", aNumber(last, 1, most - 1)}}))
         return rc;
     if (first > last)
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_BEGINNODEID_ENDNODEID, static_cast<int>(first),
@@ -102,12 +101,11 @@ static AdmRc repairExpiration(admCmdDesc& cmd)
     ImExpirationRepair wanted;
     if (const AdmRc rc =
             admOperands(cmd, 1, {aPattern(pattern)},
-                        {{"TYPE", 4, aWord<bool>(isOfArchives, {{"ARCHIVE", 7, true}, {"BACKUP", 6, false}})},
-                         {"EVENTBASEUSED", 13,
-                          aWord<ImEventDates>(wanted.events, {{"NEVER", 5, ImEventDates::unused},
-                                                              {"YES", 1, ImEventDates::used},
-                                                              {"FIX", 3, ImEventDates::restored}})},
-                         {"FIX", 3, aYesNo(wanted.fix)}}))
+                        {{"TYPE", aWord<bool>(isOfArchives, {{"ARCHIVE", 7, true}, {"BACKUP", 6, false}})},
+                         {"EVENTBASEUSED", aWord<ImEventDates>(wanted.events, {{"NEVER", 5, ImEventDates::unused},
+                                                                               {"YES", 1, ImEventDates::used},
+                                                                               {"FIX", 3, ImEventDates::restored}})},
+                         {"FIX", aYesNo(wanted.fix)}}))
         return rc;
     if (const AdmRc rc = admNeed(cmd, {{isOfArchives.has_value(), "TYPE"}})) return rc;
     wanted.isOfArchives = *isOfArchives;

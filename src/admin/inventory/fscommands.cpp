@@ -53,7 +53,7 @@ static AdmRc queryFilespace(admCmdDesc& cmd)
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(
             cmd, 0, {aPatternList(items), aText(names.text, SIZE_MAX)},
-            {{"NAMETYPE", 5, aFsNameType(names)}, {"CODETYPE", 5, aFsCodeType(names)}, {"FORMAT", 1, aFormat(format)}}))
+            {{"NAMETYPE", aFsNameType(names)}, {"CODETYPE", aFsCodeType(names)}, {"FORMAT", aFormat(format)}}))
         return rc;
     AdmNames wanted;
     if (const AdmRc rc = admReadFsNames(cmd, names)) return rc;
@@ -104,8 +104,8 @@ static AdmRc renameFilespace(admCmdDesc& cmd)
     bool isUnicode = false;
     if (const AdmRc rc =
             admOperands(cmd, 3, {aName(nodeName), aText(names.text, SIZE_MAX), aText(newName, SIZE_MAX)},
-                        {{"NAMETYPE", 5, aFsNameType(names)},
-                         {"NEWNAMETYPE", 8, aWord<bool>(isUnicode, {{"SERVER", 6, false}, {"UNICODE", 3, true}})}}))
+                        {{"NAMETYPE", aFsNameType(names)},
+                         {"NEWNAMETYPE", aWord<bool>(isUnicode, {{"SERVER", 6, false}, {"UNICODE", 3, true}})}}))
         return rc;
     if (const AdmRc rc = admStoredFsName(cmd, "NEWNAMETYPE", isUnicode, newName)) return rc;
     if (names.nameType == FsNameType::id) {
@@ -146,19 +146,18 @@ static AdmRc readDeletion(admCmdDesc& cmd, Deletion& given)
 {
     if (const AdmRc rc = admOperands(
             cmd, 2, {aPattern(given.nodePattern), aText(given.names.text, SIZE_MAX)},
-            {{"OWNER", 1, aText(given.owner, 64)},
-             {"TYPE", 1,
-              aWord<Kind>(given.kind, {{"ANY", 1, Kind::any},
-                                       {"BACKUP", 1, Kind::backup},
-                                       {"ARCHIVE", 1, Kind::archive},
-                                       {"SPACEMANAGED", 1, Kind::spaceManaged},
-                                       {"SERVER", 1, Kind::server}})},
-             {"DATA", 2,
+            {{"OWNER", aText(given.owner, 64)},
+             {"TYPE", aWord<Kind>(given.kind, {{"ANY", 1, Kind::any},
+                                               {"BACKUP", 1, Kind::backup},
+                                               {"ARCHIVE", 1, Kind::archive},
+                                               {"SPACEMANAGED", 1, Kind::spaceManaged},
+                                               {"SERVER", 1, Kind::server}})},
+             {"DATA",
               aWord<Data>(given.data, {{"ANY", 1, Data::any}, {"FILES", 1, Data::files}, {"IMAGES", 1, Data::images}})},
-             {"WAIT", 1, aYesNo(given.waits)},
-             {"DELPCT", 6, aNumber(given.percent, 1, 100)},
-             {"NAMETYPE", 5, aFsNameType(given.names)},
-             {"CODETYPE", 5, aFsCodeType(given.names)}}))
+             {"WAIT", aYesNo(given.waits)},
+             {"DELPCT", aNumber(given.percent, 1, 100)},
+             {"NAMETYPE", aFsNameType(given.names)},
+             {"CODETYPE", aFsCodeType(given.names)}}))
         return rc;
     return admReadFsNames(cmd, given.names);
 }

@@ -29,7 +29,7 @@ static AdmRc deleteObject(admCmdDesc& cmd)
     ImDeletion deletion;
     if (const AdmRc rc =
             admOperands(cmd, 1, {aNumber(first, 0, UINT32_MAX), aNumber(second, 0, UINT32_MAX)},
-                        {{"FORCE", 5, aYesNo(deletion.isForced)}, {"BYPASSRET", 9, aYesNo(deletion.ignoresRetention)}}))
+                        {{"FORCE", aYesNo(deletion.isForced)}, {"BYPASSRET", aYesNo(deletion.ignoresRetention)}}))
         return rc;
     const std::uint64_t high = second ? first : 0, low = second.value_or(first);
     deletion.id = high << 32 | low;
@@ -126,14 +126,13 @@ struct NameRange { // of a filespace
 };
 } // namespace
 
-static AdmRc readRange(admCmdDesc& cmd, NameRange& range, const AdmKeyword& type = {"", 0, {}},
-                       const AdmKeyword& state = {"", 0, {}})
+static AdmRc readRange(admCmdDesc& cmd, NameRange& range, const AdmKeyword& type = {}, const AdmKeyword& state = {})
 {
     return admOperands(cmd, 2,
                        {aName(range.nodeName), aNumber(range.fs, 1, UINT32_MAX), aText(range.first, SIZE_MAX),
                         aText(range.last, SIZE_MAX)},
-                       {{"COUNT", 1, aNumber(range.count, 0, UINT64_MAX)},
-                        {"DIRECTION", 1, aWord<bool>(range.backwards, {{"FORWARD", 1, false}, {"REVERSE", 1, true}})},
+                       {{"COUNT", aNumber(range.count, 0, UINT64_MAX)},
+                        {"DIRECTION", aWord<bool>(range.backwards, {{"FORWARD", 1, false}, {"REVERSE", 1, true}})},
                         type,
                         state});
 }
@@ -204,14 +203,12 @@ static AdmRc showBackupNames(admCmdDesc& cmd)
     NameRange range;
     ImObject onlyType = ImObject::any;
     std::optional<ImState> onlyState;
-    const AdmKeyword type{"TYPE", 1,
-                          aWord<ImObject>(onlyType, {{"ALL", 2, ImObject::any},
-                                                     {"DIRECTORIES", 1, ImObject::directory},
-                                                     {"FILES", 1, ImObject::file}})};
-    const AdmKeyword state{
-        "STATE", 1,
-        aWord<std::optional<ImState>>(
-            onlyState, {{"ALL", 2, std::nullopt}, {"ACTIVE", 2, ImState::active}, {"INACTIVE", 1, ImState::inactive}})};
+    const AdmKeyword type{"TYPE", aWord<ImObject>(onlyType, {{"ALL", 2, ImObject::any},
+                                                             {"DIRECTORIES", 1, ImObject::directory},
+                                                             {"FILES", 1, ImObject::file}})};
+    const AdmKeyword state{"STATE", aWord<std::optional<ImState>>(onlyState, {{"ALL", 2, std::nullopt},
+                                                                              {"ACTIVE", 2, ImState::active},
+                                                                              {"INACTIVE", 1, ImState::inactive}})};
     if (const AdmRc rc = readRange(cmd, range, type, state)) return rc;
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
@@ -236,10 +233,10 @@ static AdmRc setObjectRange(admCmdDesc& cmd)
     end.hour = 23;
     end.minute = end.second = 59;
     if (const AdmRc rc = admOperands(cmd, 0, {},
-                                     {{"BEGINDATE", 6, aDate(begin), CS_INV_BEGINDATE},
-                                      {"BEGINTIME", 6, aTime(begin), CS_INV_BEGINTIME},
-                                      {"ENDDATE", 4, aDate(end), CS_INV_ENDDATE},
-                                      {"ENDTIME", 4, anEndTime(end), CS_INV_ENDTIME}}))
+                                     {{"BEGINDATE", aDate(begin), CS_INV_BEGINDATE},
+                                      {"BEGINTIME", aTime(begin), CS_INV_BEGINTIME},
+                                      {"ENDDATE", aDate(end), CS_INV_ENDDATE},
+                                      {"ENDTIME", anEndTime(end), CS_INV_ENDTIME}}))
         return rc;
     if (end < begin) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(begin), DateTimeStr(end));
     tmTxn txn(HERE);

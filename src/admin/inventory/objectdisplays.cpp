@@ -63,7 +63,7 @@ struct WantedObjects {
 };
 } // namespace
 
-static AdmRc readWanted(admCmdDesc& cmd, WantedObjects& wanted, const AdmKeyword& further = {"", 0, {}})
+static AdmRc readWanted(admCmdDesc& cmd, WantedObjects& wanted, const AdmKeyword& further = {})
 {
     const AdmValue nameType = aWord<FsNameType>(
         wanted.filespaces.nameType,
@@ -71,7 +71,7 @@ static AdmRc readWanted(admCmdDesc& cmd, WantedObjects& wanted, const AdmKeyword
     if (const AdmRc rc = admOperands(cmd, 2,
                                      {aName(wanted.nodeName), aText(wanted.filespaces.text, SIZE_MAX),
                                       aText(wanted.high, SIZE_MAX), aText(wanted.low, SIZE_MAX)},
-                                     {{"NAMETYPE", 1, nameType}, further}))
+                                     {{"NAMETYPE", nameType}, further}))
         return rc;
     const auto node = admGetNodeId(wanted.nodeName);
     if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, wanted.nodeName);
@@ -193,7 +193,7 @@ static void showVersion(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string
 static AdmRc showVersions(admCmdDesc& cmd)
 {
     WantedObjects wanted;
-    if (const AdmRc rc = readWanted(cmd, wanted, {"TOCSET", 3, aNumber(wanted.contents, 1, UINT32_MAX)})) return rc;
+    if (const AdmRc rc = readWanted(cmd, wanted, {"TOCSET", aNumber(wanted.contents, 1, UINT32_MAX)})) return rc;
     return showObjects(cmd, backupObjects, wanted, [&](tmTxnDesc* txn, const std::string& fs, const BackupObject& row) {
         showVersion(cmd, txn, fs, row, wanted.contents != 0);
     });
@@ -244,7 +244,7 @@ static AdmRc showArchives(admCmdDesc& cmd)
     WantedObjects wanted;
     bool isDetailed = false;
     if (const AdmRc rc = readWanted(
-            cmd, wanted, {"FORMAT", 1, aWord<bool>(isDetailed, {{"STANDARD", 1, false}, {"DETAILED", 1, true}})}))
+            cmd, wanted, {"FORMAT", aWord<bool>(isDetailed, {{"STANDARD", 1, false}, {"DETAILED", 1, true}})}))
         return rc;
     bool isSorted = false;
     if (const ImRc rc = isSortedNode(wanted.node, isSorted)) return admReplyIm(cmd, rc);

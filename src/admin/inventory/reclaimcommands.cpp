@@ -49,12 +49,12 @@ static AdmRc auditReclaim(admCmdDesc& cmd)
     BfReclaimAudit wanted;
     if (const AdmRc rc = admOperands(
             cmd, 0, {},
-            {{"FORCEREANALYSIS", 5,
+            {{"FORCEREANALYSIS",
               aWord<Again>(again, {{"YES", 1, Again::yes}, {"NO", 1, Again::no}, {"RESET", 5, Again::reset}})},
-             {"LASTONLY", 4,
+             {"LASTONLY",
               aWord<Last>(last, {{"YES", 1, Last::yes}, {"NO", 1, Last::no}, {"EXAMINELAST", 11, Last::examined}})},
-             {"EXAMINECOPIES", 4, aYesNo(wanted.examinesCopies)},
-             {"MODE", 4, aWord<bool>(wanted.isShort, {{"COMPLETE", 4, false}, {"ABBREV", 4, true}})}}))
+             {"EXAMINECOPIES", aYesNo(wanted.examinesCopies)},
+             {"MODE", aWord<bool>(wanted.isShort, {{"COMPLETE", 4, false}, {"ABBREV", 4, true}})}}))
         return rc;
     wanted.restarts = again != Again::no;
     wanted.resets = again == Again::reset;
@@ -101,7 +101,7 @@ static AdmRc removeSuspect(admCmdDesc& cmd)
 {
     std::uint64_t id = 0;
     bool deletes = false;
-    if (const AdmRc rc = admOperands(cmd, 1, {anObjectId(id)}, {{"DELOBJECT", 4, aYesNo(deletes)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 1, {anObjectId(id)}, {{"DELOBJECT", aYesNo(deletes)}})) return rc;
     if (const AdmRc rc = demandList(cmd)) return rc;
     const std::string shown = imFormatId(id);
     std::optional<DamagedReclamation> found;
@@ -149,20 +149,18 @@ static AdmRc deleteSuspects(admCmdDesc& cmd)
     using Choice = std::optional<bool>;
     if (const AdmRc rc = admOperands(
             cmd, 1, {aPatternList(nodes)},
-            {{"FILESPACE", 5, aText(filespaces, SIZE_MAX)},
-             {"FILETYPE", 5,
-              aWord<Type>(wanted.type, {{"ALL", 2, Type::all},
-                                        {"ARCHIVE", 2, Type::archive},
-                                        {"BACKUP", 1, Type::backup},
-                                        {"BACKUPACTIVE", 7, Type::activeBackup},
-                                        {"ALLACTIVE", 4, Type::allActive},
-                                        {"INACTIVE", 2, Type::inactiveBackup},
-                                        {"SPACEMANAGED", 2, Type::spaceManaged}})},
-             {"CATEGORY", 3,
+            {{"FILESPACE", aText(filespaces, SIZE_MAX)},
+             {"FILETYPE", aWord<Type>(wanted.type, {{"ALL", 2, Type::all},
+                                                    {"ARCHIVE", 2, Type::archive},
+                                                    {"BACKUP", 1, Type::backup},
+                                                    {"BACKUPACTIVE", 7, Type::activeBackup},
+                                                    {"ALLACTIVE", 4, Type::allActive},
+                                                    {"INACTIVE", 2, Type::inactiveBackup},
+                                                    {"SPACEMANAGED", 2, Type::spaceManaged}})},
+             {"CATEGORY",
               aWord<Choice>(wanted.isPossible, {{"ALL", 2, Choice()}, {"DEFINITE", 8, false}, {"POSSIBLE", 4, true}})},
-             {"STATE", 2,
-              aWord<Choice>(wanted.isMarked,
-                            {{"ALL", 2, Choice()}, {"IDENTIFIED", 5, false}, {"MARKEDDAMAGED", 6, true}})}}))
+             {"STATE", aWord<Choice>(wanted.isMarked,
+                                     {{"ALL", 2, Choice()}, {"IDENTIFIED", 5, false}, {"MARKEDDAMAGED", 6, true}})}}))
         return rc;
     if (const AdmRc rc = demandList(cmd)) return rc;
     wanted.isNode = [names = admNames(nodes)](const std::string& name) { return names.fits(name); };
@@ -176,7 +174,7 @@ static AdmRc cleanUp(admCmdDesc& cmd)
 {
     bool isForced = false;
     ReclaimAuditState state;
-    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORCE", 5, aYesNo(isForced)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORCE", aYesNo(isForced)}})) return rc;
     const tmTxn txn(HERE);
     if (!txn || bfReadReclaimAudit(txn, state)) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
     if (!state.finished && !isForced)

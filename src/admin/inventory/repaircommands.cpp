@@ -166,7 +166,7 @@ static AdmRc repairDates(admCmdDesc& cmd)
             cmd, 0,
             {aPatternList(items),
              aWord<RepairWay>(way, {{"FORCE", 1, RepairWay::force}, {"SHOWNODES", 2, RepairWay::showNodes}})},
-            {{"WAIT", 1, aYesNo(waits)}, {"FIX", 3, aYesNo(fixes)}}))
+            {{"WAIT", aYesNo(waits)}, {"FIX", aYesNo(fixes)}}))
         return rc;
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (procIsRunning(cmd.name)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);

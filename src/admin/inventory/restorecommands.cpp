@@ -73,7 +73,7 @@ static AdmRc queryRestore(admCmdDesc& cmd)
     AdmFsNames names;
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(items), aText(names.text, SIZE_MAX)},
-                                     {{"FORMAT", 1, aFormat(format)}, {"NAMETYPE", 5, aFsNameType(names)}}))
+                                     {{"FORMAT", aFormat(format)}, {"NAMETYPE", aFsNameType(names)}}))
         return rc;
     AdmNames wanted;
     std::vector<AdmRestore> restores;

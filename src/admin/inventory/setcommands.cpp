@@ -58,9 +58,9 @@ static AdmRc querySets(admCmdDesc& cmd)
         return true;
     };
     std::vector<AdmKeyword> keywords = admSetKeywords(wanted);
-    add(keywords, {{"WHEREDEVCLASS", 8, aPattern(wanted.className)},
-                   {"WHERETOCEXISTS", 9, contents, ADM_INV_ARG_VALUE},
-                   {"FORMAT", 1, aFormat(format)}});
+    add(keywords, {{"WHEREDEVCLASS", aPattern(wanted.className)},
+                   {"WHERETOCEXISTS", contents, ADM_INV_ARG_VALUE},
+                   {"FORMAT", aFormat(format)}});
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(wanted.nodes), aPatternList(wanted.names)}, keywords))
         return rc;
     std::vector<AdmFoundSet> found;
@@ -107,7 +107,7 @@ static AdmRc deleteSets(admCmdDesc& cmd)
     AdmSets wanted;
     bool isPreview = false;
     std::vector<AdmKeyword> keywords = admSetKeywords(wanted);
-    add(keywords, {{"PREVIEW", 3, aYesNo(isPreview)}});
+    add(keywords, {{"PREVIEW", aYesNo(isPreview)}});
     if (const AdmRc rc = admOperands(cmd, 2, {aPatternList(wanted.nodes), aPatternList(wanted.names)}, keywords))
         return rc;
     if (const AdmRc rc = admDemandFiles(cmd)) return rc;
@@ -152,10 +152,9 @@ static AdmRc updateSets(admCmdDesc& cmd)
     bool isPreview = false, onlyLatest = false;
     std::optional<std::uint32_t> days;
     std::vector<AdmKeyword> keywords = admSetKeywords(wanted);
-    add(keywords,
-        {{"PREVIEW", 3, aYesNo(isPreview)},
-         {"RETENTION", 3, aSetRetention(days), ADM_INV_BACKUPSET_RETENTION},
-         {"VERSION", 4, aWord<bool>(onlyLatest, {{"LATEST", 1, true}, {"ANY", 1, false}}), ADM_INV_ARG_VALUE}});
+    add(keywords, {{"PREVIEW", aYesNo(isPreview)},
+                   {"RETENTION", aSetRetention(days), ADM_INV_BACKUPSET_RETENTION},
+                   {"VERSION", aWord<bool>(onlyLatest, {{"LATEST", 1, true}, {"ANY", 1, false}}), ADM_INV_ARG_VALUE}});
     if (const AdmRc rc = admOperands(cmd, 2, {aPatternList(wanted.nodes), aPatternList(wanted.names)}, keywords))
         return rc;
     if (!days) return admRefuse(cmd, RC_SYNTAX, ADM_NORETENTION);

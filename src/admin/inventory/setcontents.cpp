@@ -109,7 +109,7 @@ static AdmRc queryContents(admCmdDesc& cmd)
     std::uint8_t data = 1;
     const AdmValue aType = aWord<std::uint8_t>(data, {{"FILE", 4, 1}, {"IMAGE", 5, 2}, {"APPL", 4, 3}});
     if (const AdmRc rc = admOperands(cmd, 2, {aName(found.node), aName(name, admLongestSetName)},
-                                     {{"DATATYPE", 5, aType, ADM_INV_ARG_VALUE}}))
+                                     {{"DATATYPE", aType, ADM_INV_ARG_VALUE}}))
         return rc;
     tmTxn txn(HERE);
     if (const AdmRc rc = findSet(cmd, txn, name, data, found)) return rc;

@@ -188,15 +188,15 @@ static AdmRc defineSet(admCmdDesc& cmd)
     std::string className;
     const AdmValue aVolumeList = admVolumeList(definition.volumes.names);
     if (const AdmRc rc = admOperands(cmd, 2, {aPatternList(nodes), aName(set.name, admLongestSetPrefix)},
-                                     {{"DESCRIPTION", 4, aText(set.description, 255)},
-                                      {"DEVCLASS", 3, aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
-                                      {"RETENTION", 3, aSetRetention(set.days), ADM_INV_BACKUPSET_RETENTION},
-                                      {"VOLUMENAMES", 3, aVolumeList, ADM_INV_VOLUME_NAME},
-                                      {"VOLUMES", 3, aVolumeList, ADM_INV_VOLUME_NAME},
-                                      {"DATATYPE", 5, aSetData(definition.data), ADM_INV_ARG_VALUE},
-                                      {"WHEREDATATYPE", 10, aSetData(definition.data), ADM_INV_ARG_VALUE},
-                                      {"TOC", 3, aToc(definition.toc), ADM_INV_ARG_VALUE},
-                                      {"TOCMGMTCLASS", 5, aName(definition.tocClass, pmLongestName), PM_INV_MC_NAME}}))
+                                     {{"DESCRIPTION", aText(set.description, 255)},
+                                      {"DEVCLASS", aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                                      {"RETENTION", aSetRetention(set.days), ADM_INV_BACKUPSET_RETENTION},
+                                      {"VOLUMENAMES", aVolumeList, ADM_INV_VOLUME_NAME},
+                                      {"VOLUMES", aVolumeList, ADM_INV_VOLUME_NAME},
+                                      {"DATATYPE", aSetData(definition.data), ADM_INV_ARG_VALUE},
+                                      {"WHEREDATATYPE", aSetData(definition.data), ADM_INV_ARG_VALUE},
+                                      {"TOC", aToc(definition.toc), ADM_INV_ARG_VALUE},
+                                      {"TOCMGMTCLASS", aName(definition.tocClass, pmLongestName), PM_INV_MC_NAME}}))
         return rc;
     if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     if (const AdmRc rc = admReadVolumeList(cmd, definition.volumes.names)) return rc;

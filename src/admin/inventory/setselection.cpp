@@ -61,13 +61,13 @@ std::vector<AdmKeyword> admSetKeywords(AdmSets& wanted)
     first.hour = first.minute = first.second = 0;
     last.hour = 23;
     last.minute = last.second = 59;
-    return {{"BEGINDATE", 6, inDay(wanted.begin, first, aDate(wanted.begin)), CS_INV_BEGINDATE},
-            {"BEGINTIME", 6, inDay(wanted.begin, first, aTime(wanted.begin)), CS_INV_BEGINTIME},
-            {"ENDDATE", 4, inDay(wanted.end, last, aDate(wanted.end)), CS_INV_ENDDATE},
-            {"ENDTIME", 4, inDay(wanted.end, last, anEndTime(wanted.end)), CS_INV_ENDTIME},
-            {"WHEREDESCRIPTION", 9, aText(wanted.description, longestDescription)},
-            {"WHERERETENTION", 8, aSetRetention(wanted.days), ADM_INV_BACKUPSET_RETENTION},
-            {"WHEREDATATYPE", 10, aSetData(wanted.data), ADM_INV_ARG_VALUE}};
+    return {{"BEGINDATE", inDay(wanted.begin, first, aDate(wanted.begin)), CS_INV_BEGINDATE},
+            {"BEGINTIME", inDay(wanted.begin, first, aTime(wanted.begin)), CS_INV_BEGINTIME},
+            {"ENDDATE", inDay(wanted.end, last, aDate(wanted.end)), CS_INV_ENDDATE},
+            {"ENDTIME", inDay(wanted.end, last, anEndTime(wanted.end)), CS_INV_ENDTIME},
+            {"WHEREDESCRIPTION", aText(wanted.description, longestDescription)},
+            {"WHERERETENTION", aSetRetention(wanted.days), ADM_INV_BACKUPSET_RETENTION},
+            {"WHEREDATATYPE", aSetData(wanted.data), ADM_INV_ARG_VALUE}};
 }
 
 AdmRc admFindSetClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)

@@ -115,8 +115,8 @@ static AdmRc generateContents(admCmdDesc& cmd)
     std::string nodeName, className;
     AdmSets wanted;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(nodeName), aName(wanted.names[0], admLongestSetName)},
-                                     {{"DATATYPE", 5, aSetData(wanted.data), ADM_INV_ARG_VALUE},
-                                      {"TOCMGMTCLASS", 5, aName(className, pmLongestName), PM_INV_MC_NAME}}))
+                                     {{"DATATYPE", aSetData(wanted.data), ADM_INV_ARG_VALUE},
+                                      {"TOCMGMTCLASS", aName(className, pmLongestName), PM_INV_MC_NAME}}))
         return rc;
     const auto node = nodeDirectory.find(nodeName);
     if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, nodeName);
@@ -158,13 +158,13 @@ static AdmRc loadContents(admCmdDesc& cmd)
     TocRequest request;
     request.type = ImObject::tableOfContents;
     std::string filespace;
-    if (const AdmRc rc = admOperands(cmd, 2, {aName(request.nodeName), aListOfIds(request.objects)},
-                                     {{"OBJTYPE", 4,
-                                       aWord<ImObject>(request.type, {{"TOC", 3, ImObject::tableOfContents},
-                                                                      {"IMAGE", 2, ImObject::image},
-                                                                      {"OBJECTSET", 3, ImObject::objectSet}})},
-                                      {"FSNAME", 3, aText(filespace, imLongestFsName)},
-                                      {"MERGE", 3, aYesNo(request.merges)}}))
+    if (const AdmRc rc =
+            admOperands(cmd, 2, {aName(request.nodeName), aListOfIds(request.objects)},
+                        {{"OBJTYPE", aWord<ImObject>(request.type, {{"TOC", 3, ImObject::tableOfContents},
+                                                                    {"IMAGE", 2, ImObject::image},
+                                                                    {"OBJECTSET", 3, ImObject::objectSet}})},
+                         {"FSNAME", aText(filespace, imLongestFsName)},
+                         {"MERGE", aYesNo(request.merges)}}))
         return rc;
     const auto node = nodeDirectory.find(request.nodeName);
     if (!node) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_NOT_DEFINED, request.nodeName);
@@ -197,8 +197,7 @@ static AdmRc showSets(admCmdDesc& cmd)
 {
     std::uint32_t expired = 0, touched = 0;
     if (const AdmRc rc = admOperands(
-            cmd, 0, {},
-            {{"DELETE", 6, aNumber(expired, 1, UINT32_MAX)}, {"TOUCH", 5, aNumber(touched, 1, UINT32_MAX)}}))
+            cmd, 0, {}, {{"DELETE", aNumber(expired, 1, UINT32_MAX)}, {"TOUCH", aNumber(touched, 1, UINT32_MAX)}}))
         return rc;
     const TocChange change = expired ? TocChange::expire : touched ? TocChange::touch : TocChange::none;
     tocShowSets(cmd.out, change, std::max(expired, touched));

@@ -106,9 +106,9 @@ static AdmRc convertFilespaces(admCmdDesc& cmd)
     ZpxConversion wanted;
     std::string nodePattern = "*", fsPatterns = "*", platform = "ZPXOS";
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(nodePattern), aText(fsPatterns, imLongestFsName)},
-                                     {{"PLATFORM", 4, aText(platform, SIZE_MAX)},
-                                      {"FILESPACETYPE", 5, aText(wanted.fsType, imLongestFsType)},
-                                      {"CONTINUE", 4, aYesNo(wanted.continues)}}))
+                                     {{"PLATFORM", aText(platform, SIZE_MAX)},
+                                      {"FILESPACETYPE", aText(wanted.fsType, imLongestFsType)},
+                                      {"CONTINUE", aYesNo(wanted.continues)}}))
         return rc;
     for (std::string_view rest(fsPatterns), item; strNextCommaItem(rest, item);)
         wanted.patterns.push_back(EncodePattern(item));

@@ -94,7 +94,7 @@ AdmRc AdmQueryAdmin(admCmdDesc& cmd)
     std::vector<std::string> names, classes;
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(names)},
-                                     {{"CLASSES", 2, aPatternList(classes)}, {"FORMAT", 1, aFormat(format)}}))
+                                     {{"CLASSES", aPatternList(classes)}, {"FORMAT", aFormat(format)}}))
         return rc;
     unsigned wanted = 0;
     if (const AdmRc rc = admReadClasses(cmd, classes, wanted)) return rc;

@@ -51,9 +51,9 @@ static AdmRc readOperands(admCmdDesc& cmd, Administrator& admin, AdminOperands& 
 {
     if (const AdmRc rc = admOneWordAtMost(cmd)) return rc;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(given.name, SIZE_MAX), aText(given.password.text, SIZE_MAX)},
-                                     {{"CONTACT", 3, aClearable(admin.contact, 255)},
-                                      {"PASSEXP", 5, aNumber(given.passwordDays, 0, 9999)},
-                                      {"EMAILADDRESS", 3, aText(given.emailText, SIZE_MAX)}}))
+                                     {{"CONTACT", aClearable(admin.contact, 255)},
+                                      {"PASSEXP", aNumber(given.passwordDays, 0, 9999)},
+                                      {"EMAILADDRESS", aText(given.emailText, SIZE_MAX)}}))
         return rc;
     given.name = strUpper(given.name);
     if (cmd.name.ends_with("ADMINX")) // its password was enciphered when somebody saved the command

@@ -41,7 +41,7 @@ AdmRc AdmDefineNodeGroup(admCmdDesc& cmd)
 {
     NodeGroup group;
     if (const AdmRc rc =
-            admOperands(cmd, 1, {aPattern(group.name)}, {{"DESCRIPTION", 4, aClearable(group.description, 255)}}))
+            admOperands(cmd, 1, {aPattern(group.name)}, {{"DESCRIPTION", aClearable(group.description, 255)}}))
         return rc;
     if (!admIsObjectName(group.name, 64)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_NODEGRP_NAME, group.name);
     return admChange(cmd, [&](AdmChange& change) {
@@ -61,7 +61,7 @@ AdmRc AdmUpdateNodeGroup(admCmdDesc& cmd)
 {
     NodeGroup group;
     std::optional<std::string> description;
-    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(group.name)}, {{"DESCRIPTION", 4, aText(description, 255)}}))
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(group.name)}, {{"DESCRIPTION", aText(description, 255)}}))
         return rc;
     if (!description) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     return admChange(cmd, [&](AdmChange& change) {
@@ -154,7 +154,7 @@ AdmRc AdmQueryNodeGroup(admCmdDesc& cmd)
 {
     std::vector<std::string> names;
     AdmFormat format = AdmFormat::standard;
-    if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(names)}, {{"FORMAT", 1, aFormat(format)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(names)}, {{"FORMAT", aFormat(format)}})) return rc;
     const AdmNames wanted = admNames(names);
     std::vector<GroupView> groups; // few, and the reader of the answer may be slow
     int rc;

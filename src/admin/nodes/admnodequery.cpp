@@ -176,13 +176,12 @@ AdmRc AdmQueryNode(admCmdDesc& cmd)
     NodeType type = NodeType::client;
     AdmFormat format = AdmFormat::standard;
     const AdmRc rc = admOperands(cmd, 0, {aPatternList(names)},
-                                 {{"DOMAIN", 3, aPatternList(domains)},
-                                  {"TYPE", 1,
-                                   aWord<NodeType>(type, {{"CLIENT", 1, NodeType::client},
-                                                          {"SERVER", 1, NodeType::server},
-                                                          {"NAS", 1, NodeType::nas},
-                                                          {"ANY", 1, anyType}})},
-                                  {"FORMAT", 1, aFormat(format)}});
+                                 {{"DOMAIN", aPatternList(domains)},
+                                  {"TYPE", aWord<NodeType>(type, {{"CLIENT", 1, NodeType::client},
+                                                                  {"SERVER", 1, NodeType::server},
+                                                                  {"NAS", 1, NodeType::nas},
+                                                                  {"ANY", 1, anyType}})},
+                                  {"FORMAT", aFormat(format)}});
     if (rc) return rc;
     AdmNames wanted;
     if (const AdmRc failed = admReadNodeNames(cmd, names, wanted)) return failed;

@@ -21,7 +21,6 @@ struct NodeOperands { // what is not simply a field of the row
     std::optional<std::string> domain{}, emailText{}, userId{};
     std::vector<std::string> emails{};
 };
-enum class Purpose { registers, updates };
 } // namespace
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
@@ -40,42 +39,40 @@ static AdmValue optionSetName(std::string& to)
     };
 }
 
-static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, Node& node, NodeOperands& given)
+static AdmRc readOperands(admCmdDesc& cmd, Node& node, NodeOperands& given)
 {
-    const auto only = [purpose](const char* keyword) { return purpose == Purpose::registers ? keyword : ""; };
     const auto path = [](std::uint8_t& to) {
         return aWord<std::uint8_t>(to, {{"ANY", 1, 0}, {"LAN", 3, 1}, {"LANFREE", 4, 2}});
     };
     if (const AdmRc rc = admOneWordAtMost(cmd)) return rc;
     return admOperands(
         cmd, 1, {aText(given.name, SIZE_MAX), aText(given.password.text, SIZE_MAX)},
-        {{"DOMAIN", 2, aText(given.domain, SIZE_MAX)},
-         {"CONTACT", 3, aClearable(node.contact, 255)},
-         {"COMPRESSION", 3, aWord<std::uint8_t>(node.compression, {{"NO", 1, 1}, {"YES", 1, 2}, {"CLIENT", 1, 0}})},
-         {"ARCHDELETE", 3, aYesNo(node.mayDeleteArchives)},
-         {"BACKDELETE", 3, aYesNo(node.mayDeleteBackups)},
-         {"URL", 3, aClearable(node.url, 200)},
-         {"CLOPTSET", 2, optionSetName(node.optionSet)},
-         {"FILEAGGR", 4, aYesNo(node.aggregates)},
-         {"PASSEXP", 5, aNumber(node.passwordDays, 0, 9999)},
-         {only("TYPE"), 1,
-          aWord<NodeType>(
-              node.type,
-              {{"CLIENT", 1, NodeType::client}, {"SERVER", 1, NodeType::server}, {"NAS", 1, NodeType::nas}})},
-         {"AUTOFSRENAME", 4, aWord<std::uint8_t>(node.autoFsRename, {{"NO", 1, 0}, {"YES", 1, 1}, {"CLIENT", 1, 2}})},
-         {"VALIDATEPROTOCOL", 4,
+        {{"DOMAIN", aText(given.domain, SIZE_MAX)},
+         {"CONTACT", aClearable(node.contact, 255)},
+         {"COMPRESSION", aWord<std::uint8_t>(node.compression, {{"NO", 1, 1}, {"YES", 1, 2}, {"CLIENT", 1, 0}})},
+         {"ARCHDELETE", aYesNo(node.mayDeleteArchives)},
+         {"BACKDELETE", aYesNo(node.mayDeleteBackups)},
+         {"URL", aClearable(node.url, 200)},
+         {"CLOPTSET", optionSetName(node.optionSet)},
+         {"FILEAGGR", aYesNo(node.aggregates)},
+         {"PASSEXP", aNumber(node.passwordDays, 0, 9999)},
+         {"TYPE", aWord<NodeType>(
+                      node.type,
+                      {{"CLIENT", 1, NodeType::client}, {"SERVER", 1, NodeType::server}, {"NAS", 1, NodeType::nas}})},
+         {"AUTOFSRENAME", aWord<std::uint8_t>(node.autoFsRename, {{"NO", 1, 0}, {"YES", 1, 1}, {"CLIENT", 1, 2}})},
+         {"VALIDATEPROTOCOL",
           aWord<std::uint8_t>(node.validateProtocol, {{"NO", 1, 0}, {"DATAONLY", 1, 1}, {"ALL", 1, 2}})},
-         {"TXNGROUPMAX", 3, txnGroupMax(node.txnGroupMax)},
-         {"DATAWRITEPATH", 5, path(node.writePath)},
-         {"DATAREADPATH", 5, path(node.readPath)},
-         {"SESSIONINIT", 4,
+         {"TXNGROUPMAX", txnGroupMax(node.txnGroupMax)},
+         {"DATAWRITEPATH", path(node.writePath)},
+         {"DATAREADPATH", path(node.readPath)},
+         {"SESSIONINIT",
           aWord<bool>(node.sessionsByServerOnly, {{"CLIENTORSERVER", 1, false}, {"SERVERONLY", 1, true}})},
-         {"HLADDRESS", 3, aClearable(node.highAddress, 64)},
-         {"LLADDRESS", 3, aClearable(node.lowAddress, 32)},
-         {"KEEPMP", 4, aYesNo(node.keepsMountPoint)},
-         {"MAXNUMMP", 3, aNumber(node.maxMountPoints, 0, 999)},
-         {"EMAILADDRESS", 3, aText(given.emailText, SIZE_MAX)},
-         {only("USERID"), 3, aText(given.userId, 64)}});
+         {"HLADDRESS", aClearable(node.highAddress, 64)},
+         {"LLADDRESS", aClearable(node.lowAddress, 32)},
+         {"KEEPMP", aYesNo(node.keepsMountPoint)},
+         {"MAXNUMMP", aNumber(node.maxMountPoints, 0, 999)},
+         {"EMAILADDRESS", aText(given.emailText, SIZE_MAX)},
+         {"USERID", aText(given.userId, 64)}});
 }
 
 static AdmRc checkOperands(const admCmdDesc& cmd, NodeOperands& given)
@@ -152,7 +149,7 @@ AdmRc AdmRegisterNode(admCmdDesc& cmd)
 {
     Node node;
     NodeOperands given;
-    if (const AdmRc rc = readOperands(cmd, Purpose::registers, node, given)) return rc;
+    if (const AdmRc rc = readOperands(cmd, node, given)) return rc;
     if (const AdmRc rc = checkOperands(cmd, given)) return rc;
     node.name = given.name;
     node.registeredBy = cmd.administrator;
@@ -174,9 +171,9 @@ AdmRc AdmRegisterNode(admCmdDesc& cmd)
 // The owner of a node may change what only concerns himself.
 static bool isForOwners(const admCmdDesc& cmd)
 {
-    return std::all_of(cmd.tokens.begin() + 2, cmd.tokens.end(), [](const admToken& token) {
-        return !token.isKeyword || admFits(token.text, "CONTACT", 3) || admFits(token.text, "URL", 3) ||
-               admFits(token.text, "EMAILADDRESS", 3);
+    return std::all_of(cmd.tokens.begin() + 2, cmd.tokens.end(), [&cmd](const admToken& token) {
+        return !token.isKeyword || admIsKeyword(cmd, token, "CONTACT") || admIsKeyword(cmd, token, "URL") ||
+               admIsKeyword(cmd, token, "EMAILADDRESS");
     });
 }
 
@@ -205,7 +202,7 @@ static AdmRc updateNode(admCmdDesc& cmd, AdmChange& change, const std::string& n
     if (const AdmAnswer answer = admLockNode(change, name, node)) return explain(cmd, answer, node);
     if (const AdmRc rc = demandUpdate(cmd, node)) return rc;
     const std::string optionSet = node.optionSet;
-    if (const AdmRc rc = readOperands(cmd, Purpose::updates, node, given)) return rc;
+    if (const AdmRc rc = readOperands(cmd, node, given)) return rc;
     if (const AdmRc rc = checkOperands(cmd, given)) return rc;
     if (const AdmRc rc = checkNode(cmd, node)) return rc;
     if (given.domain)
@@ -222,7 +219,7 @@ AdmRc AdmUpdateNode(admCmdDesc& cmd)
 {
     Node any;
     NodeOperands given;
-    if (const AdmRc rc = readOperands(cmd, Purpose::updates, any, given)) return rc;
+    if (const AdmRc rc = readOperands(cmd, any, given)) return rc;
     if (const AdmRc rc = checkOperands(cmd, given)) return rc;
     if (cmd.tokens.size() < 4) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     const AdmNames wanted = admNames(given.name);

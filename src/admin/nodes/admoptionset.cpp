@@ -49,8 +49,7 @@ static AdmRc insertSet(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
 AdmRc AdmDefineOptionSet(admCmdDesc& cmd)
 {
     OptionSet set;
-    if (const AdmRc rc =
-            admOperands(cmd, 1, {aPattern(set.name)}, {{"DESCRIPTION", 4, aClearable(set.description, 255)}}))
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(set.name)}, {{"DESCRIPTION", aClearable(set.description, 255)}}))
         return rc;
     return admChange(cmd, [&](AdmChange& change) {
         change.tell(ADM_OPTSET_DEFINED, set.name);
@@ -62,7 +61,7 @@ AdmRc AdmUpdateOptionSet(admCmdDesc& cmd)
 {
     OptionSet set;
     std::optional<std::string> description;
-    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(set.name)}, {{"DESCRIPTION", 4, aText(description, 255)}}))
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(set.name)}, {{"DESCRIPTION", aText(description, 255)}}))
         return rc;
     if (!description) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     return admChange(cmd, [&](AdmChange& change) {
@@ -204,7 +203,7 @@ AdmRc AdmDefineClientOption(admCmdDesc& cmd)
     std::optional<std::uint32_t> number;
     if (const AdmRc rc =
             admOperands(cmd, 3, {aPattern(given.set), aName(given.name), aText(option.value, longestValue)},
-                        {{"FORCE", 3, aYesNo(option.isForced)}, {"SEQNUMBER", 3, aNumber(number, 0, highestNumber)}}))
+                        {{"FORCE", aYesNo(option.isForced)}, {"SEQNUMBER", aNumber(number, 0, highestNumber)}}))
         return rc;
     if (!admIsClientOption(given.name)) return admRefuse(cmd, RC_SYNTAX, ADM_CLIENTOPT_UNKNOWN, given.name);
     return admChange(cmd, [&](AdmChange& change) {
@@ -223,9 +222,9 @@ AdmRc AdmUpdateClientOption(admCmdDesc& cmd)
 {
     OptionOperands given;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(given.set), aName(given.name), aText(given.value, longestValue)},
-                                     {{"SEQNUMBER", 3, aText(given.number, 10)},
-                                      {"NEWSEQNUMBER", 4, aNumber(given.newNumber, 0, highestNumber)},
-                                      {"FORCE", 3, aYesNo(given.isForced)}}))
+                                     {{"SEQNUMBER", aText(given.number, 10)},
+                                      {"NEWSEQNUMBER", aNumber(given.newNumber, 0, highestNumber)},
+                                      {"FORCE", aYesNo(given.isForced)}}))
         return rc;
     if (given.number && !isNumber(*given.number)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, *given.number);
     if (!given.value && !given.newNumber && !given.isForced) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
@@ -248,7 +247,7 @@ AdmRc AdmDeleteClientOption(admCmdDesc& cmd)
 {
     OptionOperands given;
     if (const AdmRc rc =
-            admOperands(cmd, 2, {aPattern(given.set), aName(given.name)}, {{"SEQNUMBER", 3, aText(given.number, 10)}}))
+            admOperands(cmd, 2, {aPattern(given.set), aName(given.name)}, {{"SEQNUMBER", aText(given.number, 10)}}))
         return rc;
     if (given.number) given.number = strUpper(*given.number);
     if (given.number && *given.number != "ALL" && !isNumber(*given.number))
@@ -327,7 +326,7 @@ AdmRc AdmQueryOptionSet(admCmdDesc& cmd)
     AdmFormat format = AdmFormat::standard;
     std::vector<SetView> sets;
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(names)},
-                                     {{"FORMAT", 1, aFormat(format)}, {"DESCRIPTION", 4, aPattern(description)}}))
+                                     {{"FORMAT", aFormat(format)}, {"DESCRIPTION", aPattern(description)}}))
         return rc;
     if (const AdmRc rc = readSets(cmd, admNames(names), admNames(description), sets)) return rc;
     AdmTable<SetView> table(cmd, setColumns, format);

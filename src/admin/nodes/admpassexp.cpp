@@ -66,7 +66,8 @@ static AdmRc setForEverybody(const admCmdDesc& cmd, std::uint16_t days)
         ServerSettings settings;
         if (const AdmAnswer answer = admGetSettingsForChange(change, settings)) return admReply(cmd, answer);
         settings.passwordDays = days;
-        change.tell(ADM_SETTING_CHANGED, "PASSEXP", days ? std::to_string(days) + " days" : "0 (never)");
+        change.tell(ADM_SETTING_CHANGED, "PASSEXP",
+                    days ? std::to_string(days) + " days, and older passwords are expired at once" : "0 (never)");
         return admReply(cmd, admChangeSettings(change, settings));
     });
 }
@@ -75,9 +76,8 @@ AdmRc AdmSetPassExp(admCmdDesc& cmd)
 {
     Owners owners;
     std::uint16_t days = 0;
-    if (const AdmRc rc =
-            admOperands(cmd, 1, {aNumber(days, 0, 9999)},
-                        {{"NODE", 1, aPatternList(owners.nodes)}, {"ADMIN", 1, aPatternList(owners.admins)}}))
+    if (const AdmRc rc = admOperands(cmd, 1, {aNumber(days, 0, 9999)},
+                                     {{"NODE", aPatternList(owners.nodes)}, {"ADMIN", aPatternList(owners.admins)}}))
         return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     if (owners.nodes.empty() && owners.admins.empty()) return setForEverybody(cmd, days);
@@ -93,8 +93,8 @@ AdmRc AdmSetPassExp(admCmdDesc& cmd)
 AdmRc AdmResetPassExp(admCmdDesc& cmd)
 {
     Owners owners;
-    if (const AdmRc rc = admOperands(
-            cmd, 0, {}, {{"NODE", 1, aPatternList(owners.nodes)}, {"ADMIN", 1, aPatternList(owners.admins)}}))
+    if (const AdmRc rc =
+            admOperands(cmd, 0, {}, {{"NODE", aPatternList(owners.nodes)}, {"ADMIN", aPatternList(owners.admins)}}))
         return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     const bool everybody = owners.nodes.empty() && owners.admins.empty();

@@ -66,7 +66,7 @@ static AdmRc changePairs(admCmdDesc& cmd, PairWork work, AdmRc nothingDone)
 {
     std::vector<std::string> targetItems, agentItems, targets, agents;
     if (const AdmRc rc =
-            admOperands(cmd, 0, {}, {{"TARGET", 1, aPatternList(targetItems)}, {"AGENT", 1, aPatternList(agentItems)}}))
+            admOperands(cmd, 0, {}, {{"TARGET", aPatternList(targetItems)}, {"AGENT", aPatternList(agentItems)}}))
         return rc;
     if (const AdmRc rc = admNeed(cmd, {{!targetItems.empty(), "TARGET"}, {!agentItems.empty(), "AGENT"}})) return rc;
     if (const AdmRc rc = admFindNodes(cmd, targetItems, targets)) return rc;
@@ -108,7 +108,7 @@ static constexpr AdmColumn<Target> columns[] = {
 AdmRc AdmQueryProxy(admCmdDesc& cmd)
 {
     std::vector<std::string> items;
-    if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(items)}, {{"TARGET", 1, aPatternList(items)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(items)}, {{"TARGET", aPatternList(items)}})) return rc;
     AdmNames wanted;
     if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
     AdmAnswer answer = admOk;

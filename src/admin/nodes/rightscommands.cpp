@@ -58,14 +58,13 @@ static AdmRc refuseUnusedLists(const admCmdDesc& cmd, const Rights& rights)
 static AdmRc readRights(admCmdDesc& cmd, Rights& rights)
 {
     std::vector<std::string> classes;
-    if (const AdmRc rc =
-            admOperands(cmd, 1, {aPattern(rights.admin)},
-                        {{"CLASSES", 2, aPatternList(classes)},
-                         {"DOMAINS", 2, aPatternList(rights.domains)},
-                         {"STGPOOLS", 3, aPatternList(rights.pools)},
-                         {"AUTHORITY", 1,
-                          aWord<NodeRight>(rights.nodeRight, {{"OWNER", 1, ownerRight}, {"ACCESS", 1, accessRight}})},
-                         {"NODE", 1, aPatternList(rights.nodes)}}))
+    if (const AdmRc rc = admOperands(
+            cmd, 1, {aPattern(rights.admin)},
+            {{"CLASSES", aPatternList(classes)},
+             {"DOMAINS", aPatternList(rights.domains)},
+             {"STGPOOLS", aPatternList(rights.pools)},
+             {"AUTHORITY", aWord<NodeRight>(rights.nodeRight, {{"OWNER", 1, ownerRight}, {"ACCESS", 1, accessRight}})},
+             {"NODE", aPatternList(rights.nodes)}}))
         return rc;
     if (const AdmRc rc = admReadClasses(cmd, classes, rights.classes)) return rc;
     if (!rights.classes) rights.classes = impliedClasses(rights);

@@ -13,7 +13,6 @@ struct Setting {
     const char* command;
     AdmValue (*value)(ServerSettings&);
     std::string (*shown)(const ServerSettings&);
-    const char* keyword = ""; // one more operand
     std::size_t required = 1; // 0: without a value it is cleared
 };
 
@@ -67,7 +66,7 @@ using S = ServerSettings;
 static constexpr Setting allSettings[] = {
     {"SET ACCOUNTING", onOff<&S::accounting>, onOffWord<&S::accounting>},
     {"SET ACNT", onOff<&S::accounting>, onOffWord<&S::accounting>},
-    {"SET ACTLOGRETENTION", logRetention, logRetentionText, "MGMTSTYLE"},
+    {"SET ACTLOGRETENTION", logRetention, logRetentionText},
     {"SET ARCHIVERETENTIONPROTECTION", onOff<&S::archiveRetentionProtection>,
      onOffWord<&S::archiveRetentionProtection>},
     {"SET AUTHENTICATION", onOff<&S::authentication>, onOffWord<&S::authentication>},
@@ -84,7 +83,7 @@ static constexpr Setting allSettings[] = {
     {"SET SERVERNAME", [](Settings s) { return aName(s.serverName); }, textOrNone<&S::serverName>},
     {"SET SERVERHLADDRESS", text<&S::highAddress, 64>, textOrNone<&S::highAddress>},
     {"SET SERVERLLADDRESS", text<&S::lowAddress, 32>, textOrNone<&S::lowAddress>},
-    {"SET SERVERURL", text<&S::url, 199>, textOrNone<&S::url>, "", 0},
+    {"SET SERVERURL", text<&S::url, 199>, textOrNone<&S::url>, 0},
     {"SET SUBFILE",
      [](Settings s) {
          return aWord<bool>(s.subfile, {{"CLIENT", 1, true}, {"NO", 1, false}});
@@ -107,7 +106,7 @@ static AdmRc read(admCmdDesc& cmd, const Setting& setting, ServerSettings& setti
 {
     return admOperands(
         cmd, setting.required, {setting.value(settings)},
-        {{setting.keyword, 1, aWord<bool>(settings.activityLogBySize, {{"DATE", 1, false}, {"SIZE", 1, true}})}});
+        {{"MGMTSTYLE", aWord<bool>(settings.activityLogBySize, {{"DATE", 1, false}, {"SIZE", 1, true}})}});
 }
 
 static AdmRc confirm(const admCmdDesc& cmd, const ServerSettings& wanted)

@@ -31,8 +31,7 @@ template <TraceForm form> static AdmRc beginTrace(admCmdDesc& cmd)
     static constexpr unsigned mostMegabytes = 65535;
     std::string file;
     unsigned megabytes = 0;
-    if (const AdmRc rc =
-            admOperands(cmd, 0, {aText(file, 1024)}, {{"MAXSIZE", 7, aNumber(megabytes, 1, mostMegabytes)}}))
+    if (const AdmRc rc = admOperands(cmd, 0, {aText(file, 1024)}, {{"MAXSIZE", aNumber(megabytes, 1, mostMegabytes)}}))
         return rc;
     if (file.empty() && form == TraceForm::tagged) {
         outTextf(cmd.out, TRACE_NO_FILE);
@@ -75,9 +74,9 @@ static AdmRc readFocus(admCmdDesc& cmd, bool& isAll, TraceFocus& kind, std::stri
         };
     };
     if (const AdmRc rc = admOperands(cmd, 0, {aWord<bool>(isAll, {{"ALL", 3, true}})},
-                                     {{"NODENAME", 8, on(TraceFocus::node)},
-                                      {"SESSIONID", 9, on(TraceFocus::session)},
-                                      {"PROCESSNAME", 11, on(TraceFocus::process)}}))
+                                     {{"NODENAME", on(TraceFocus::node)},
+                                      {"SESSIONID", on(TraceFocus::session)},
+                                      {"PROCESSNAME", on(TraceFocus::process)}}))
         return rc;
     return isAll || !value.empty() ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
 }
@@ -126,14 +125,14 @@ template <void (*change)(std::uint32_t number)> static AdmRc changeReports(admCm
 static AdmRc beginInstrumentation(admCmdDesc& cmd)
 {
     unsigned threads = instrUsualThreads;
-    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"MAXTHREAD", 1, aNumber(threads, 0, UINT32_MAX)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"MAXTHREAD", aNumber(threads, 0, UINT32_MAX)}})) return rc;
     return instrStart(cmd.out, threads) == 0 ? RC_OK : RC_INVALIDUSE;
 }
 
 static AdmRc endInstrumentation(admCmdDesc& cmd)
 {
     std::string file;
-    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILE", 1, aText(file, 1024)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILE", aText(file, 1024)}})) return rc;
     if (!instrActive) {
         outPrintf(cmd.out, "Nothing is measured. INSTRUMENTATION BEGIN starts it.~");
         return RC_INVALIDUSE;

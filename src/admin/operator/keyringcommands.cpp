@@ -14,8 +14,7 @@ static AdmRc defineKeyring(admCmdDesc& cmd)
     static constexpr std::size_t longestPassword = 64;
     std::string file;
     AdmSecret password;
-    if (const AdmRc rc =
-            admOperands(cmd, 1, {aText(file, SIZE_MAX)}, {{"PW", 2, aText(password.text, longestPassword)}}))
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(file, SIZE_MAX)}, {{"PW", aText(password.text, longestPassword)}}))
         return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     file = psInInstance(file);

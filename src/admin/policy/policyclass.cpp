@@ -8,16 +8,15 @@
 static AdmRc readOperands(admCmdDesc& cmd, ManagementClass& one)
 {
     static constexpr auto automatic = SpaceTechnique::automatic, selective = SpaceTechnique::selective;
-    if (const AdmRc rc =
-            admOperands(cmd, 3, {aPattern(one.domain), aPattern(one.set), aPattern(one.name)},
-                        {{"DESCRIPTION", 4, aText(one.description, SIZE_MAX)},
-                         {"SPACEMGTECHNIQUE", 11,
-                          aWord<SpaceTechnique>(one.technique, {{"AUTOMATIC", 4, automatic},
-                                                                {"SELECTIVE", 3, selective},
-                                                                {"NONE", 4, SpaceTechnique::none}})},
-                         {"AUTOMIGNONUSE", 8, aNumber(one.migrateAfterDays, 0, 9999)},
-                         {"MIGREQUIRESBKUP", 12, aWord<std::uint16_t>(one.needsBackup, {{"YES", 1, 1}, {"NO", 1, 2}})},
-                         {"MIGDESTINATION", 7, aName(one.migrationPool, pmLongestName), PM_INV_DESTINATION}}))
+    if (const AdmRc rc = admOperands(
+            cmd, 3, {aPattern(one.domain), aPattern(one.set), aPattern(one.name)},
+            {{"DESCRIPTION", aText(one.description, SIZE_MAX)},
+             {"SPACEMGTECHNIQUE", aWord<SpaceTechnique>(one.technique, {{"AUTOMATIC", 4, automatic},
+                                                                        {"SELECTIVE", 3, selective},
+                                                                        {"NONE", 4, SpaceTechnique::none}})},
+             {"AUTOMIGNONUSE", aNumber(one.migrateAfterDays, 0, 9999)},
+             {"MIGREQUIRESBKUP", aWord<std::uint16_t>(one.needsBackup, {{"YES", 1, 1}, {"NO", 1, 2}})},
+             {"MIGDESTINATION", aName(one.migrationPool, pmLongestName), PM_INV_DESTINATION}}))
         return rc;
     return pmCheckDescription(cmd, PM_MC_DESC_TOO_LONG, one.description);
 }

@@ -19,10 +19,10 @@ static AdmRc readOperands(admCmdDesc& cmd, PolicyDomain& domain, std::optional<s
 {
     if (const AdmRc rc =
             admOperands(cmd, 1, {aPattern(domain.name)},
-                        {{"DESCRIPTION", 4, aText(domain.description, SIZE_MAX)},
-                         {"BACKRETENTION", 7, aNumber(domain.backupGraceDays, 0, 9999), PM_INV_BACKRETENTION},
-                         {"ARCHRETENTION", 7, aNumber(domain.archiveGraceDays, 0, 30000), PM_INV_ARCHRETENTION},
-                         {"ACTIVEDESTINATION", 10, aText(pools, SIZE_MAX)}}))
+                        {{"DESCRIPTION", aText(domain.description, SIZE_MAX)},
+                         {"BACKRETENTION", aNumber(domain.backupGraceDays, 0, 9999), PM_INV_BACKRETENTION},
+                         {"ARCHRETENTION", aNumber(domain.archiveGraceDays, 0, 30000), PM_INV_ARCHRETENTION},
+                         {"ACTIVEDESTINATION", aText(pools, SIZE_MAX)}}))
         return rc;
     if (const AdmRc rc = pmCheckNames(cmd, {domain.name})) return rc;
     return pmCheckDescription(cmd, PM_DOMAIN_DESC_TOO_LONG, domain.description);

@@ -45,7 +45,7 @@ static AdmValue aPoolOrNone(std::string& to)
 static AdmRc readType(const admCmdDesc& cmd, CopyType& type)
 {
     for (const admToken& token : cmd.tokens)
-        if (token.isKeyword && admFits(token.text, "TYPE", 1) && !aCopyType(type)(token.value))
+        if (admIsKeyword(cmd, token, "TYPE") && !aCopyType(type)(token.value))
             return admRefuse(cmd, RC_SYNTAX, PM_INV_COPYGROUP_TYPE, token.value);
     return RC_OK;
 }
@@ -60,55 +60,50 @@ static AdmRc refuseOtherType(const admCmdDesc& cmd, CopyType type)
                 {"RETMIN", CopyType::archive}};
     for (const admToken& token : cmd.tokens)
         for (const auto& [keyword, owner] : only)
-            if (owner != type && token.isKeyword && admFits(token.text, keyword, 4))
+            if (owner != type && admIsKeyword(cmd, token, keyword))
                 return admRefuse(cmd, RC_SYNTAX, owner == CopyType::backup ? PM_PARM_BACKUP_ONLY : PM_PARM_ARCHIVE_ONLY,
                                  keyword);
     return RC_OK;
 }
-
-enum class Purpose { defines, updates };
 
 static AdmRc readBackup(admCmdDesc& cmd, CopyGroup& group)
 {
     static constexpr std::uint64_t most = 9999;
     return admOperands(
         cmd, 3, {aPattern(group.domain), aPattern(group.set), aPattern(group.className), aPattern(group.name)},
-        {{"TYPE", 1, aCopyType(group.type)},
-         {"DESTINATION", 4, aName(group.pool, pmLongestName), PM_INV_DESTINATION},
-         {"TOCDESTINATION", 4, aPoolOrNone(group.tocPool), PM_INV_DESTINATION},
-         {"FREQUENCY", 4, aNumber(group.frequencyDays, 0, most), PM_INV_FREQUENCY},
-         {"VEREXISTS", 4, aLimit(group.versionsExisting, 1, most, pmNoLimit), PM_INV_VEREXISTS},
-         {"VERDELETED", 4, aLimit(group.versionsDeleted, 0, most, pmNoLimit), PM_INV_VERDELETED},
-         {"RETEXTRA", 4, aLimit(group.extraDays, 0, most, pmNoLimit), PM_INV_RETEXTRA},
-         {"RETONLY", 4, aLimit(group.onlyDays, 0, most, pmNoLimit), PM_INV_RETONLY},
-         {"MODE", 4,
+        {{"TYPE", aCopyType(group.type)},
+         {"DESTINATION", aName(group.pool, pmLongestName), PM_INV_DESTINATION},
+         {"TOCDESTINATION", aPoolOrNone(group.tocPool), PM_INV_DESTINATION},
+         {"FREQUENCY", aNumber(group.frequencyDays, 0, most), PM_INV_FREQUENCY},
+         {"VEREXISTS", aLimit(group.versionsExisting, 1, most, pmNoLimit), PM_INV_VEREXISTS},
+         {"VERDELETED", aLimit(group.versionsDeleted, 0, most, pmNoLimit), PM_INV_VERDELETED},
+         {"RETEXTRA", aLimit(group.extraDays, 0, most, pmNoLimit), PM_INV_RETEXTRA},
+         {"RETONLY", aLimit(group.onlyDays, 0, most, pmNoLimit), PM_INV_RETONLY},
+         {"MODE",
           aWord<CopyMode>(group.mode, {{"MODIFIED", 3, CopyMode::modified}, {"ABSOLUTE", 3, CopyMode::absolute}}),
           PM_INV_MODE},
-         {"SERIALIZATION", 3, aSerialization(group.serialization), PM_INV_SERIALIZATION}});
+         {"SERIALIZATION", aSerialization(group.serialization), PM_INV_SERIALIZATION}});
 }
 
-static AdmRc readArchive(admCmdDesc& cmd, Purpose purpose, CopyGroup& group)
+static AdmRc readArchive(admCmdDesc& cmd, CopyGroup& group)
 {
     static constexpr std::uint64_t most = 30000;
     return admOperands(
         cmd, 3, {aPattern(group.domain), aPattern(group.set), aPattern(group.className), aPattern(group.name)},
-        {{"TYPE", 1, aCopyType(group.type)},
-         {"DESTINATION", 4, aName(group.pool, pmLongestName), PM_INV_DESTINATION},
-         {"FREQUENCY", 4, aWord<std::uint16_t>(group.frequencyDays, {{"CMD", 1, pmOnCommand}}),
-          PM_INV_ARCHIVE_FREQUENCY},
-         {"RETVER", 4, aLimit(group.archiveDays, 0, most, pmKeepForever), PM_INV_RETVER},
-         {purpose == Purpose::defines ? "RETINIT" : "", 4,
-          aWord<bool>(group.beginsWithEvent, {{"CREATION", 5, false}, {"EVENT", 2, true}}), PM_INV_RETINIT},
-         {"RETMIN", 4, aNumber(group.leastDays, 0, most), PM_INV_RETMIN},
-         {"MODE", 4, aWord<CopyMode>(group.mode, {{"ABSOLUTE", 3, CopyMode::absolute}}), PM_INV_ARCHIVE_MODE},
-         {"SERIALIZATION", 3, aSerialization(group.serialization), PM_INV_SERIALIZATION}});
+        {{"TYPE", aCopyType(group.type)},
+         {"DESTINATION", aName(group.pool, pmLongestName), PM_INV_DESTINATION},
+         {"FREQUENCY", aWord<std::uint16_t>(group.frequencyDays, {{"CMD", 1, pmOnCommand}}), PM_INV_ARCHIVE_FREQUENCY},
+         {"RETVER", aLimit(group.archiveDays, 0, most, pmKeepForever), PM_INV_RETVER},
+         {"RETINIT", aWord<bool>(group.beginsWithEvent, {{"CREATION", 5, false}, {"EVENT", 2, true}}), PM_INV_RETINIT},
+         {"RETMIN", aNumber(group.leastDays, 0, most), PM_INV_RETMIN},
+         {"MODE", aWord<CopyMode>(group.mode, {{"ABSOLUTE", 3, CopyMode::absolute}}), PM_INV_ARCHIVE_MODE},
+         {"SERIALIZATION", aSerialization(group.serialization), PM_INV_SERIALIZATION}});
 }
 
-static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, CopyGroup& group)
+static AdmRc readOperands(admCmdDesc& cmd, CopyGroup& group)
 {
     if (const AdmRc rc = refuseOtherType(cmd, group.type)) return rc;
-    if (const AdmRc rc = group.type == CopyType::backup ? readBackup(cmd, group) : readArchive(cmd, purpose, group))
-        return rc;
+    if (const AdmRc rc = group.type == CopyType::backup ? readBackup(cmd, group) : readArchive(cmd, group)) return rc;
     return group.name == "STANDARD" ? RC_OK : admRefuse(cmd, RC_SYNTAX, PM_INV_COPYGROUP_NAME, group.name);
 }
 
@@ -235,7 +230,7 @@ AdmRc pmDefineCopyGroup(admCmdDesc& cmd)
     CopyGroup group;
     if (const AdmRc rc = readType(cmd, group.type)) return rc;
     setDefaults(group);
-    if (const AdmRc rc = readOperands(cmd, Purpose::defines, group)) return rc;
+    if (const AdmRc rc = readOperands(cmd, group)) return rc;
     if (group.pool.empty()) return admRefuse(cmd, RC_SYNTAX, PM_NO_DESTINATION);
     return pmChangePolicy(cmd, {group.domain, group.set, group.className}, groupChanged, [&](AdmChange& change) {
         ManagementClass owner;
@@ -251,10 +246,10 @@ AdmRc pmDefineCopyGroup(admCmdDesc& cmd)
 // Whether the command has a keyword that changes something.
 static bool changesSomething(const admCmdDesc& cmd, CopyType type)
 {
-    return std::any_of(cmd.tokens.begin(), cmd.tokens.end(), [type](const admToken& token) {
+    return std::any_of(cmd.tokens.begin(), cmd.tokens.end(), [&](const admToken& token) {
         const bool isFixed =
-            admFits(token.text, "TYPE", 1) ||
-            (type == CopyType::archive && (admFits(token.text, "MODE", 4) || admFits(token.text, "FREQUENCY", 4)));
+            admIsKeyword(cmd, token, "TYPE") ||
+            (type == CopyType::archive && (admIsKeyword(cmd, token, "MODE") || admIsKeyword(cmd, token, "FREQUENCY")));
         return token.isKeyword && !isFixed;
     });
 }
@@ -263,12 +258,12 @@ AdmRc pmUpdateCopyGroup(admCmdDesc& cmd)
 {
     CopyGroup group;
     if (const AdmRc rc = readType(cmd, group.type)) return rc;
-    if (const AdmRc rc = readOperands(cmd, Purpose::updates, group)) return rc;
+    if (const AdmRc rc = readOperands(cmd, group)) return rc;
     if (!changesSomething(cmd, group.type)) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     return pmChangePolicy(cmd, {group.domain, group.set, group.className}, groupChanged, [&](AdmChange& change) {
         if (const AdmRc rc = findGroup(cmd, change, group)) return rc;
         const CopyGroup before = group;
-        if (const AdmRc rc = readOperands(cmd, Purpose::updates, group)) return rc; // now over what it had
+        if (const AdmRc rc = readOperands(cmd, group)) return rc; // now over what it had
         if (const AdmRc rc = settleRetention(cmd, change, group)) return rc;
         warnOfShorterArchives(cmd, change, before, group);
         if (const AdmRc rc = checkPools(cmd, change, group)) return rc;
@@ -284,7 +279,7 @@ AdmRc pmDeleteCopyGroup(admCmdDesc& cmd)
     if (const AdmRc rc = readType(cmd, group.type)) return rc;
     if (const AdmRc rc = admOperands(
             cmd, 3, {aPattern(group.domain), aPattern(group.set), aPattern(group.className), aPattern(group.name)},
-            {{"TYPE", 1, aCopyType(group.type)}}))
+            {{"TYPE", aCopyType(group.type)}}))
         return rc;
     if (group.name != "STANDARD") return admRefuse(cmd, RC_SYNTAX, PM_INV_COPYGROUP_NAME, group.name);
     return pmChangePolicy(cmd, {group.domain, group.set, group.className}, groupChanged, [&](AdmChange& change) {

@@ -100,7 +100,7 @@ AdmRc pmQueryDomain(admCmdDesc& cmd)
 {
     Patterns patterns;
     AdmFormat format = AdmFormat::standard;
-    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(patterns.domain)}, {{"FORMAT", 1, aFormat(format)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(patterns.domain)}, {{"FORMAT", aFormat(format)}})) return rc;
     return query<DomainView>(cmd, domainColumns, format, [&](tmTxnDesc* txn, std::vector<DomainView>& found) {
         return readFitting(txn, policyDomains, patterns.domain, [&](const PolicyDomain& row) {
             found.push_back({row, pmGetPoolNames(txn, row)});
@@ -142,7 +142,7 @@ AdmRc pmQueryPolicySet(admCmdDesc& cmd)
     Patterns patterns;
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc =
-            admOperands(cmd, 0, {aPattern(patterns.domain), aPattern(patterns.set)}, {{"FORMAT", 1, aFormat(format)}}))
+            admOperands(cmd, 0, {aPattern(patterns.domain), aPattern(patterns.set)}, {{"FORMAT", aFormat(format)}}))
         return rc;
     const AdmNames sets = admNames(patterns.set);
     return query<SetView>(cmd, setColumns, format, [&](tmTxnDesc* txn, std::vector<SetView>& found) {
@@ -202,7 +202,7 @@ AdmRc pmQueryMgmtClass(admCmdDesc& cmd)
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc =
             admOperands(cmd, 0, {aPattern(patterns.domain), aPattern(patterns.set), aPattern(patterns.className)},
-                        {{"FORMAT", 1, aFormat(format)}}))
+                        {{"FORMAT", aFormat(format)}}))
         return rc;
     const AdmNames sets = admNames(patterns.set), classes = admNames(patterns.className);
     return query<ClassView>(cmd, classColumns, format, [&](tmTxnDesc* txn, std::vector<ClassView>& found) {
@@ -321,7 +321,7 @@ AdmRc pmQueryCopyGroup(admCmdDesc& cmd)
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(
             cmd, 0, {aPattern(patterns.domain), aPattern(patterns.set), aPattern(patterns.className), aPattern(name)},
-            {{"TYPE", 1, aCopyType(type), PM_INV_COPYGROUP_TYPE}, {"FORMAT", 1, aFormat(format)}}))
+            {{"TYPE", aCopyType(type), PM_INV_COPYGROUP_TYPE}, {"FORMAT", aFormat(format)}}))
         return rc;
     if (name != "STANDARD") return admRefuse(cmd, RC_SYNTAX, PM_INV_COPYGROUP_NAME, name);
     const AdmNames sets = admNames(patterns.set), classes = admNames(patterns.className);

@@ -6,7 +6,7 @@
 static AdmRc readOperands(admCmdDesc& cmd, PolicySet& set)
 {
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(set.domain), aPattern(set.name)},
-                                     {{"DESCRIPTION", 4, aText(set.description, SIZE_MAX)}}))
+                                     {{"DESCRIPTION", aText(set.description, SIZE_MAX)}}))
         return rc;
     return pmCheckDescription(cmd, PM_POLICYSET_DESC_TOO_LONG, set.description);
 }

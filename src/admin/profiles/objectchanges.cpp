@@ -148,8 +148,9 @@ static int find(tmTxnDesc* txn, const std::string& manager, const Change& change
 // Whether a command of the server runs here: that each server decides.
 static bool onlyStarts(const admCmdDesc& cmd)
 {
-    return cmd.name == "UPDATE SCHEDULE" && std::all_of(cmd.tokens.begin(), cmd.tokens.end(), [](const admToken& one) {
-               return !one.isKeyword || admFits(one.text, "TYPE", 1) || admFits(one.text, "ACTIVE", 6);
+    return cmd.name == "UPDATE SCHEDULE" &&
+           std::all_of(cmd.tokens.begin(), cmd.tokens.end(), [&cmd](const admToken& one) {
+               return !one.isKeyword || admIsKeyword(cmd, one, "TYPE") || admIsKeyword(cmd, one, "ACTIVE");
            });
 }
 

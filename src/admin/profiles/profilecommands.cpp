@@ -48,7 +48,7 @@ static AdmRc defineProfile(admCmdDesc& cmd)
 {
     Profile profile;
     if (const AdmRc rc =
-            admOperands(cmd, 1, {aProfile(profile.name)}, {{"DESCRIPTION", 4, aText(profile.description, SIZE_MAX)}}))
+            admOperands(cmd, 1, {aProfile(profile.name)}, {{"DESCRIPTION", aText(profile.description, SIZE_MAX)}}))
         return rc;
     if (const AdmRc rc = ccCheckProfile(cmd, profile.name)) return rc;
     if (!admIsObjectName(profile.name, ccLongestProfile)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, profile.name);
@@ -66,8 +66,7 @@ static AdmRc updateProfile(admCmdDesc& cmd)
 {
     Profile profile;
     std::optional<std::string> description;
-    if (const AdmRc rc =
-            admOperands(cmd, 1, {aProfile(profile.name)}, {{"DESCRIPTION", 4, aText(description, SIZE_MAX)}}))
+    if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile.name)}, {{"DESCRIPTION", aText(description, SIZE_MAX)}}))
         return rc;
     if (const AdmRc rc = admNeed(cmd, {{description.has_value(), "DESCRIPTION"}})) return rc;
     if (description->size() > longestDescription)
@@ -110,7 +109,7 @@ static AdmRc deleteProfile(admCmdDesc& cmd)
 {
     Profile profile;
     bool isForced = false;
-    if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile.name)}, {{"FORCE", 1, aYesNo(isForced)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile.name)}, {{"FORCE", aYesNo(isForced)}})) return rc;
     return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
         bool isWanted = false;
         if (const int rc = profiles.fetch(change, profile)) return ccReply(cmd, rc, profile.name);
@@ -183,7 +182,6 @@ namespace
 struct TypeRow {
     CcType type;
     const char* keyword;
-    unsigned least;
     Message<Text, Text> noMatch, all;
     Message<Text, Text, Text> added;
     Message<Text, Text> noneAdded, noneRemoved, allRemoved;
@@ -193,28 +191,27 @@ using Lists = std::vector<std::vector<std::string>>; // one for each of them
 } // namespace
 
 static constexpr TypeRow types[] = {
-    {CcType::administrator, "ADMINS", 3, CC_ADMIN_ASSOC_NO_MATCH, CC_ADMIN_ASSOC_ALL, CC_ADMIN_ASSOC,
+    {CcType::administrator, "ADMINS", CC_ADMIN_ASSOC_NO_MATCH, CC_ADMIN_ASSOC_ALL, CC_ADMIN_ASSOC,
      CC_ADMIN_ASSOC_NONE_ADDED, CC_ADMIN_DISASSOC_NO_MATCH, CC_ADMIN_DISASSOC_ALL, CC_ADMIN_DISASSOC},
-    {CcType::domain, "DOMAINS", 2, CC_DOMAIN_ASSOC_NO_MATCH, CC_DOMAIN_ASSOC_ALL, CC_DOMAIN_ASSOC,
+    {CcType::domain, "DOMAINS", CC_DOMAIN_ASSOC_NO_MATCH, CC_DOMAIN_ASSOC_ALL, CC_DOMAIN_ASSOC,
      CC_DOMAIN_ASSOC_NONE_ADDED, CC_DOMAIN_DISASSOC_NO_MATCH, CC_DOMAIN_DISASSOC_ALL, CC_DOMAIN_DISASSOC},
-    {CcType::adminSchedule, "ADSCHEDS", 5, CC_ADMIN_SCHED_ASSOC_NO_MATCH, CC_ADMIN_SCHED_ASSOC_ALL,
-     CC_ADMIN_SCHED_ASSOC, CC_ADMIN_SCHED_ASSOC_NONE_ADDED, CC_ADMIN_SCHED_DISASSOC_NO_MATCH,
-     CC_ADMIN_SCHED_DISASSOC_ALL, CC_ADMIN_SCHED_DISASSOC},
-    {CcType::script, "SCRIPTS", 3, CC_SCRIPT_ASSOC_NO_MATCH, CC_SCRIPT_ASSOC_ALL, CC_SCRIPT_ASSOC,
+    {CcType::adminSchedule, "ADSCHEDS", CC_ADMIN_SCHED_ASSOC_NO_MATCH, CC_ADMIN_SCHED_ASSOC_ALL, CC_ADMIN_SCHED_ASSOC,
+     CC_ADMIN_SCHED_ASSOC_NONE_ADDED, CC_ADMIN_SCHED_DISASSOC_NO_MATCH, CC_ADMIN_SCHED_DISASSOC_ALL,
+     CC_ADMIN_SCHED_DISASSOC},
+    {CcType::script, "SCRIPTS", CC_SCRIPT_ASSOC_NO_MATCH, CC_SCRIPT_ASSOC_ALL, CC_SCRIPT_ASSOC,
      CC_SCRIPT_ASSOC_NONE_ADDED, CC_SCRIPT_DISASSOC_NO_MATCH, CC_SCRIPT_DISASSOC_ALL, CC_SCRIPT_DISASSOC},
-    {CcType::optionSet, "CLOPTSETS", 3, CC_OPTIONSET_ASSOC_NO_MATCH, CC_OPTIONSET_ASSOC_ALL, CC_OPTIONSET_ASSOC,
+    {CcType::optionSet, "CLOPTSETS", CC_OPTIONSET_ASSOC_NO_MATCH, CC_OPTIONSET_ASSOC_ALL, CC_OPTIONSET_ASSOC,
      CC_OPTIONSET_ASSOC_NONE_ADDED, CC_OPTIONSET_DISASSOC_NO_MATCH, CC_OPTIONSET_DISASSOC_ALL, CC_OPTIONSET_DISASSOC},
-    {CcType::server, "SERVERS", 4, CC_SERVER_ASSOC_NO_MATCH, CC_SERVER_ASSOC_ALL, CC_SERVER_ASSOC,
+    {CcType::server, "SERVERS", CC_SERVER_ASSOC_NO_MATCH, CC_SERVER_ASSOC_ALL, CC_SERVER_ASSOC,
      CC_SERVER_ASSOC_NONE_ADDED, CC_SERVER_DISASSOC_NO_MATCH, CC_SERVER_DISASSOC_ALL, CC_SERVER_DISASSOC},
-    {CcType::serverGroup, "SERVERGROUPS", 7, CC_SRVGROUP_ASSOC_NO_MATCH, CC_SRVGROUP_ASSOC_ALL, CC_SRVGROUP_ASSOC,
+    {CcType::serverGroup, "SERVERGROUPS", CC_SRVGROUP_ASSOC_NO_MATCH, CC_SRVGROUP_ASSOC_ALL, CC_SRVGROUP_ASSOC,
      CC_SRVGROUP_ASSOC_NONE_ADDED, CC_SRVGROUP_DISASSOC_NO_MATCH, CC_SRVGROUP_DISASSOC_ALL, CC_SRVGROUP_DISASSOC}};
 
 static AdmRc readLists(admCmdDesc& cmd, std::string& profile, Lists& lists)
 {
     std::vector<AdmKeyword> keywords;
     lists.resize(std::size(types));
-    for (std::size_t i = 0; i < std::size(types); i++)
-        keywords.push_back({types[i].keyword, types[i].least, aPatternList(lists[i])});
+    for (std::size_t i = 0; i < std::size(types); i++) keywords.push_back({types[i].keyword, aPatternList(lists[i])});
     if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile)}, keywords)) return rc;
     if (const AdmRc rc = ccCheckProfile(cmd, profile)) return rc;
     const bool isEmpty = std::all_of(lists.begin(), lists.end(), [](const auto& list) { return list.empty(); });
@@ -384,9 +381,8 @@ static AdmRc queryProfile(admCmdDesc& cmd)
     bool isLocal = true;
     const AdmValue aForm =
         aWord<AdmFormat>(format, {{"STANDARD", 1, AdmFormat::standard}, {"DETAILED", 1, AdmFormat::detailed}});
-    if (const AdmRc rc =
-            admOperands(cmd, 0, {aPattern(pattern)},
-                        {{"SERVER", 4, aPattern(server)}, {"FORMAT", 1, aForm}, {"USELOCAL", 4, aYesNo(isLocal)}}))
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)},
+                                     {{"SERVER", aPattern(server)}, {"FORMAT", aForm}, {"USELOCAL", aYesNo(isLocal)}}))
         return rc;
     if (const AdmRc rc = ccCheckProfile(cmd, pattern)) return rc;
     const std::string self = admGetServerName();

@@ -122,7 +122,7 @@ static AdmRc defineSubscription(admCmdDesc& cmd)
     std::string profile, server;
     std::vector<std::string> offers;
     CcRole role;
-    if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile)}, {{"SERVER", 4, aPattern(server)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile)}, {{"SERVER", aPattern(server)}})) return rc;
     if (const AdmRc rc = ccCheckProfile(cmd, profile)) return rc;
     if (server.size() > longestServer)
         return admRefuse(cmd, RC_SYNTAX, CC_MAX_SERVERNAME_EXCEEDED, static_cast<int>(longestServer));
@@ -180,7 +180,7 @@ static AdmRc deleteSubscription(admCmdDesc& cmd)
 {
     std::string profile;
     bool discards = false;
-    if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile)}, {{"DISCARDOBJECTS", 7, aYesNo(discards)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile)}, {{"DISCARDOBJECTS", aYesNo(discards)}})) return rc;
     std::optional<CcRefreshPause> pause;
     if (discards) {
         pause.emplace();
@@ -235,7 +235,7 @@ static AdmRc notifySubscribers(admCmdDesc& cmd)
 {
     std::string profile;
     std::vector<std::string> servers;
-    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"PROFILE", 5, aProfile(profile)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"PROFILE", aProfile(profile)}})) return rc;
     if (const AdmRc rc = ccCheckProfile(cmd, profile)) return rc;
     const AdmRc rc = ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
         std::vector<Subscription> rows;
@@ -323,7 +323,7 @@ static AdmRc querySubscription(admCmdDesc& cmd)
 static AdmRc querySubscriber(admCmdDesc& cmd)
 {
     std::string server = "*", pattern = "*";
-    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(server)}, {{"PROFILE", 5, aPattern(pattern)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(server)}, {{"PROFILE", aPattern(pattern)}})) return rc;
     if (const AdmRc rc = ccCheckProfile(cmd, pattern)) return rc;
     if (server.size() > longestServer)
         return admRefuse(cmd, RC_SYNTAX, CC_MAX_SERVERNAME_EXCEEDED, static_cast<int>(longestServer));

@@ -56,17 +56,17 @@ std::vector<AdmKeyword> Request::keywords()
     const AdmValue withBackups =
         aWord<Kind>(wanted.backups, {{"YES", 1, DrmMediaKind::dbBackup}, {"NO", 1, std::nullopt}});
     const auto aPool = [this](std::string_view text) { return aPattern(wanted.copyPool.emplace())(text); };
-    return {{"COPYSTGPOOL", 4, aPool, ADM_INV_STGPOOL_NAME},
-            {"BEGINDATE", 6, aDate(wanted.from), CS_INV_BEGINDATE},
-            {"BEGINTIME", 6, aTime(wanted.from), CS_INV_BEGINTIME},
-            {"ENDDATE", 4, aDate(wanted.until), CS_INV_ENDDATE},
-            {"ENDTIME", 4, aTime(wanted.until), CS_INV_ENDTIME},
-            {"SOURCE", 1, aSource, DRM_INV_PARAMETER_VALUE},
-            {"DBBACKUP", 3, withBackups, DRM_INV_PARAMETER_VALUE},
-            {"WHERELOCATION", 7, aText(wanted.location, SIZE_MAX)},
-            {"CMD", 2, aText(text, SIZE_MAX)},
-            {"CMDFILENAME", 4, aText(file, SIZE_MAX)},
-            {"APPEND", 3, aYesNo(appends), DRM_INV_PARAMETER_VALUE}};
+    return {{"COPYSTGPOOL", aPool, ADM_INV_STGPOOL_NAME},
+            {"BEGINDATE", aDate(wanted.from), CS_INV_BEGINDATE},
+            {"BEGINTIME", aTime(wanted.from), CS_INV_BEGINTIME},
+            {"ENDDATE", aDate(wanted.until), CS_INV_ENDDATE},
+            {"ENDTIME", aTime(wanted.until), CS_INV_ENDTIME},
+            {"SOURCE", aSource, DRM_INV_PARAMETER_VALUE},
+            {"DBBACKUP", withBackups, DRM_INV_PARAMETER_VALUE},
+            {"WHERELOCATION", aText(wanted.location, SIZE_MAX)},
+            {"CMD", aText(text, SIZE_MAX)},
+            {"CMDFILENAME", aText(file, SIZE_MAX)},
+            {"APPEND", aYesNo(appends), DRM_INV_PARAMETER_VALUE}};
 }
 
 AdmRc Request::check(const admCmdDesc& cmd) const
@@ -289,11 +289,11 @@ static AdmRc moveMedia(admCmdDesc& cmd)
                                                {"VAULT", 2, State::vault},
                                                {"ONSITERETRIEVE", 7, State::onsiteRetrieve}});
     std::vector<AdmKeyword> keywords = request.keywords();
-    keywords.insert(keywords.end(), {{"WHERESTATE", 7, aState, DRM_INV_PARAMETER_VALUE},
-                                     {"TOSTATE", 4, aTarget, DRM_INV_PARAMETER_VALUE},
-                                     {"TOLOCATION", 4, aText(place, SIZE_MAX)},
-                                     {"FOREGROUND", 2, aYesNo(waits)},
-                                     {"WAIT", 1, aYesNo(waits)}});
+    keywords.insert(keywords.end(), {{"WHERESTATE", aState, DRM_INV_PARAMETER_VALUE},
+                                     {"TOSTATE", aTarget, DRM_INV_PARAMETER_VALUE},
+                                     {"TOLOCATION", aText(place, SIZE_MAX)},
+                                     {"FOREGROUND", aYesNo(waits)},
+                                     {"WAIT", aYesNo(waits)}});
     for (const AdmKeyword& one : admRemovalKeywords(checkout, true)) keywords.push_back(one);
     if (const AdmRc rc = admOperands(cmd, 1, {aText(request.wanted.volume, SIZE_MAX)}, keywords)) return rc;
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
@@ -403,8 +403,8 @@ static AdmRc queryMedia(admCmdDesc& cmd)
                                                            {"VAULT", 2, State::vault},
                                                            {"REMOTE", 2, State::remote}});
     std::vector<AdmKeyword> keywords = request.keywords();
-    keywords.insert(keywords.end(), {{"WHERESTATE", 7, aState, DRM_INV_PARAMETER_VALUE},
-                                     {"FORMAT", 1, aMediaForm(form), DRM_INV_PARAMETER_VALUE}});
+    keywords.insert(keywords.end(), {{"WHERESTATE", aState, DRM_INV_PARAMETER_VALUE},
+                                     {"FORMAT", aMediaForm(form), DRM_INV_PARAMETER_VALUE}});
     if (const AdmRc rc = admOperands(cmd, 0, {aText(request.wanted.volume, SIZE_MAX)}, keywords)) return rc;
     if (const AdmRc rc = request.check(cmd)) return rc;
     if (form == Form::commands) {

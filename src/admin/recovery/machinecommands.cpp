@@ -60,16 +60,15 @@ struct ClearedTexts {
 
 static AdmRc readOperands(admCmdDesc& cmd, Machine& machine, ClearedTexts& cleared)
 {
-    if (const AdmRc rc =
-            admOperands(cmd, 1, {aPattern(machine.name)},
-                        {{"DESCRIPTION", 4, aText(machine.description, SIZE_MAX)},
-                         {"RECOVERYINSTRUCTIONS", 9, aFile(machine.instructionsFile, cleared.instructions)},
-                         {"CHARACTERISTICS", 2, aFile(machine.characteristicsFile, cleared.characteristics)},
-                         {"PRIORITY", 3, aNumber(machine.priority, 1, 99), CS_INV_PRIORITY},
-                         {"BUILDING", 2, aPlace(machine.building)},
-                         {"FLOOR", 2, aPlace(machine.floor)},
-                         {"ROOM", 2, aPlace(machine.room)},
-                         {"KORBSERVER", 5, aYesNo(machine.holdsServer), DRM_INV_PARAMETER_VALUE}}))
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(machine.name)},
+                                     {{"DESCRIPTION", aText(machine.description, SIZE_MAX)},
+                                      {"RECOVERYINSTRUCTIONS", aFile(machine.instructionsFile, cleared.instructions)},
+                                      {"CHARACTERISTICS", aFile(machine.characteristicsFile, cleared.characteristics)},
+                                      {"PRIORITY", aNumber(machine.priority, 1, 99), CS_INV_PRIORITY},
+                                      {"BUILDING", aPlace(machine.building)},
+                                      {"FLOOR", aPlace(machine.floor)},
+                                      {"ROOM", aPlace(machine.room)},
+                                      {"KORBSERVER", aYesNo(machine.holdsServer), DRM_INV_PARAMETER_VALUE}}))
         return rc;
     if (!admIsObjectName(machine.name, drmLongestMachine))
         return admRefuse(cmd, RC_SYNTAX, DRM_INV_MACHINE_NAME, machine.name);
@@ -168,8 +167,8 @@ static AdmRc insertLine(admCmdDesc& cmd)
     std::string number;
     std::optional<std::string> characteristic, instruction;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(machine.name), aText(number, SIZE_MAX)},
-                                     {{"CHARACTERISTICS", 2, aText(characteristic, SIZE_MAX)},
-                                      {"RECOVERYINSTRUCTIONS", 9, aText(instruction, SIZE_MAX)}}))
+                                     {{"CHARACTERISTICS", aText(characteristic, SIZE_MAX)},
+                                      {"RECOVERYINSTRUCTIONS", aText(instruction, SIZE_MAX)}}))
         return rc;
     if (!aNumber(line.number, 0, UINT32_MAX)(number)) return admRefuse(cmd, RC_SYNTAX, DRM_INV_SEQUENCE, number);
     if (!characteristic && !instruction) return admRefuse(cmd, RC_SYNTAX, DRM_NO_INSERT_STRING);
@@ -219,7 +218,7 @@ static AdmRc deleteMachine(admCmdDesc& cmd)
     const auto aPart = aWord<const TextRow*>(
         text,
         {{"ALL", 1, nullptr}, {"RECOVERYINSTRUCTIONS", 9, &instructions}, {"CHARACTERISTICS", 2, &characteristics}});
-    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(machine.name)}, {{"TYPE", 1, aPart, DRM_INV_PARAMETER_VALUE}}))
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(machine.name)}, {{"TYPE", aPart, DRM_INV_PARAMETER_VALUE}}))
         return rc;
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = drmLockMachine(cmd, change, machine)) return rc;

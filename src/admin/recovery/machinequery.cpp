@@ -151,12 +151,12 @@ static AdmRc readQuery(admCmdDesc& cmd, MachineFilter& to, Form& form)
                                           {"RECOVERYINSTRUCTIONS", 9, {showLines<machineInstructions>, true}},
                                           {"CHARACTERISTICS", 2, {showLines<machineCharacteristics>, true}}});
     return admOperands(cmd, 0, {aPattern(to.name)},
-                       {{"BUILDING", 2, aPlace(to.building)},
-                        {"FLOOR", 2, aPlace(to.floor)},
-                        {"ROOM", 2, aPlace(to.room)},
-                        {"PRIORITY", 3, aNumber(to.priority, 1, 99), CS_INV_PRIORITY},
-                        {"KORBSERVER", 5, aYesNo(to.holdsServer), DRM_INV_PARAMETER_VALUE},
-                        {"FORMAT", 1, aForm, DRM_INV_PARAMETER_VALUE}});
+                       {{"BUILDING", aPlace(to.building)},
+                        {"FLOOR", aPlace(to.floor)},
+                        {"ROOM", aPlace(to.room)},
+                        {"PRIORITY", aNumber(to.priority, 1, 99), CS_INV_PRIORITY},
+                        {"KORBSERVER", aYesNo(to.holdsServer), DRM_INV_PARAMETER_VALUE},
+                        {"FORMAT", aForm, DRM_INV_PARAMETER_VALUE}});
 }
 
 static AdmRc queryMachine(admCmdDesc& cmd)

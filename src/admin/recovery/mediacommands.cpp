@@ -21,13 +21,13 @@ static AdmRc readOperands(admCmdDesc& cmd, RecoveryMedia& media)
 {
     const auto anAccess = aWord<std::uint16_t>(media.isOnsite, {{"ONSITE", 2, 1}, {"OFFSITE", 2, 0}});
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(media.name)},
-                                     {{"DESCRIPTION", 4, aText(media.description, SIZE_MAX)},
-                                      {"VOLUMENAMES", 3, aText(media.volumes, SIZE_MAX)},
-                                      {"TYPE", 1, aMediaType(media.isBoot), DRM_INV_PARAMETER_VALUE},
-                                      {"LOCATION", 2, aText(media.location, SIZE_MAX)},
-                                      {"ACCESS", 3, anAccess, DRM_INV_PARAMETER_VALUE},
-                                      {"PRODUCT", 3, aText(media.product, SIZE_MAX)},
-                                      {"PRODUCTINFORMATION", 8, aText(media.productInformation, SIZE_MAX)}}))
+                                     {{"DESCRIPTION", aText(media.description, SIZE_MAX)},
+                                      {"VOLUMENAMES", aText(media.volumes, SIZE_MAX)},
+                                      {"TYPE", aMediaType(media.isBoot), DRM_INV_PARAMETER_VALUE},
+                                      {"LOCATION", aText(media.location, SIZE_MAX)},
+                                      {"ACCESS", anAccess, DRM_INV_PARAMETER_VALUE},
+                                      {"PRODUCT", aText(media.product, SIZE_MAX)},
+                                      {"PRODUCTINFORMATION", aText(media.productInformation, SIZE_MAX)}}))
         return rc;
     if (!admIsObjectName(media.name, drmLongestMedia))
         return admRefuse(cmd, RC_SYNTAX, DRM_INV_RECOV_MEDIA_NAME, media.name);
@@ -168,11 +168,10 @@ static AdmRc queryMedia(admCmdDesc& cmd)
                                                                 {"MACRO", 1, std::nullopt}});
     if (const AdmRc rc = admOperands(
             cmd, 0, {aPattern(filter.name)},
-            {{"TYPE", 1, aWord<Number>(filter.isBoot, {{"BOOT", 2, 1}, {"OTHER", 2, 0}}), DRM_INV_PARAMETER_VALUE},
-             {"LOCATION", 2, aText(filter.location, 255)},
-             {"ACCESS", 3, aWord<Number>(filter.isOnsite, {{"ONSITE", 2, 1}, {"OFFSITE", 2, 0}}),
-              DRM_INV_PARAMETER_VALUE},
-             {"FORMAT", 1, aForm, DRM_INV_PARAMETER_VALUE}}))
+            {{"TYPE", aWord<Number>(filter.isBoot, {{"BOOT", 2, 1}, {"OTHER", 2, 0}}), DRM_INV_PARAMETER_VALUE},
+             {"LOCATION", aText(filter.location, 255)},
+             {"ACCESS", aWord<Number>(filter.isOnsite, {{"ONSITE", 2, 1}, {"OFFSITE", 2, 0}}), DRM_INV_PARAMETER_VALUE},
+             {"FORMAT", aForm, DRM_INV_PARAMETER_VALUE}}))
         return rc;
     if (const AdmRc rc = readMedia(cmd, filter, views)) return rc;
     if (!format) {

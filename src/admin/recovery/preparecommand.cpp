@@ -78,16 +78,16 @@ static AdmRc prepare(admCmdDesc& cmd)
     };
     const AdmValue aSource = aWord<bool>(parms->isSnapshot, {{"DBBACKUP", 3, false}, {"DBSNAPSHOT", 3, true}});
     if (const AdmRc rc = admOperands(cmd, 0, {},
-                                     {{"COPYSTGPOOL", 4, aPoolList(copyPools), ADM_INV_STGPOOL_NAME},
-                                      {"PRIMSTGPOOL", 4, aPoolList(primaryPools), ADM_INV_STGPOOL_NAME},
-                                      {"PLANPREFIX", 5, aText(planPrefix, SIZE_MAX)},
-                                      {"INSTRPREFIX", 6, aText(instructionsPrefix, SIZE_MAX)},
-                                      {"DEVCLASS", 3, aPattern(className)},
-                                      {"SAVERPF", 2, orNothing(aYesNo(parms->keepsFile))},
-                                      {"RESTORERPF", 1, orNothing(aYesNo(parms->isTested))},
-                                      {"FOREGROUND", 2, aYesNo(waits)},
-                                      {"WAIT", 1, aYesNo(waits)},
-                                      {"SOURCE", 1, aSource}}))
+                                     {{"COPYSTGPOOL", aPoolList(copyPools), ADM_INV_STGPOOL_NAME},
+                                      {"PRIMSTGPOOL", aPoolList(primaryPools), ADM_INV_STGPOOL_NAME},
+                                      {"PLANPREFIX", aText(planPrefix, SIZE_MAX)},
+                                      {"INSTRPREFIX", aText(instructionsPrefix, SIZE_MAX)},
+                                      {"DEVCLASS", aPattern(className)},
+                                      {"SAVERPF", orNothing(aYesNo(parms->keepsFile))},
+                                      {"RESTORERPF", orNothing(aYesNo(parms->isTested))},
+                                      {"FOREGROUND", aYesNo(waits)},
+                                      {"WAIT", aYesNo(waits)},
+                                      {"SOURCE", aSource}}))
         return rc;
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (const AdmRc rc = findDevClass(cmd, className, parms->devClass)) return rc;

@@ -145,8 +145,7 @@ static AdmRc queryStatus(admCmdDesc& cmd)
 {
     AdmFormat format = AdmFormat::standard;
     DrmSettings read;
-    if (const AdmRc rc =
-            admOperands(cmd, 0, {}, {{"FORMAT", 1, aWord<AdmFormat>(format, {{"GUI", 1, AdmFormat::gui}})}}))
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", aWord<AdmFormat>(format, {{"GUI", 1, AdmFormat::gui}})}}))
         return rc;
     {
         tmTxn txn(HERE);

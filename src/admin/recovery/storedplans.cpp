@@ -91,10 +91,10 @@ static AdmRc queryPlans(admCmdDesc& cmd)
     AdmFormat format = AdmFormat::standard;
     const AdmValue aSource = aWord<bool>(ofSnapshots, {{"DBBACKUP", 3, false}, {"DBSNAPSHOT", 3, true}});
     if (const AdmRc rc = admOperands(cmd, 0, {},
-                                     {{"DEVCLASS", 3, aPattern(devClass), ADM_INV_DEVCLASS_NAME},
-                                      {"NODENAME", 5, aPattern(node), ADM_INV_NODE_NAME},
-                                      {"SOURCE", 1, aSource},
-                                      {"FORMAT", 1, aFormat(format)}}))
+                                     {{"DEVCLASS", aPattern(devClass), ADM_INV_DEVCLASS_NAME},
+                                      {"NODENAME", aPattern(node), ADM_INV_NODE_NAME},
+                                      {"SOURCE", aSource},
+                                      {"FORMAT", aFormat(format)}}))
         return rc;
     if (const AdmRc rc = checkSide(cmd, devClass, node)) return rc;
     Plans plans;
@@ -164,9 +164,9 @@ static AdmRc queryContent(admCmdDesc& cmd)
     std::vector<const DrmStanzaName*> stanzas;
     if (cmd.administrator == serverConsole) return admRefuse(cmd, RC_SYNTAX, DRM_QRPFC_NOT_ALLOWED);
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, ssLongestVolName)},
-                                     {{"DEVCLASS", 3, aName(devClass, ssLongestName), ADM_INV_DEVCLASS_NAME},
-                                      {"NODENAME", 5, aName(node), ADM_INV_NODE_NAME},
-                                      {"STANZANAMES", 7, aPatternList(typed), DRM_INV_STANZA_NAME}}))
+                                     {{"DEVCLASS", aName(devClass, ssLongestName), ADM_INV_DEVCLASS_NAME},
+                                      {"NODENAME", aName(node), ADM_INV_NODE_NAME},
+                                      {"STANZANAMES", aPatternList(typed), DRM_INV_STANZA_NAME}}))
         return rc;
     name = strUpper(name);
     if (!admIsObjectName(name, ssLongestVolName)) return admRefuse(cmd, RC_SYNTAX, DRM_INV_RPF_NAME, name);

@@ -19,11 +19,11 @@ static AdmRc read(admCmdDesc& cmd, ClientAction& wanted)
 {
     static constexpr std::size_t longest = 512;
     return admOperands(cmd, 0, {aPattern(wanted.nodes)},
-                       {{"DOMAIN", 2, aPattern(wanted.domains)},
-                        {"ACTION", 3, csActionValue(wanted.action), CS_INV_ACTION},
-                        {"OPTIONS", 3, aText(wanted.options, longest)},
-                        {"OBJECTS", 3, aText(wanted.objects, longest)},
-                        {"WAIT", 1, aYesNo(wanted.waits)}});
+                       {{"DOMAIN", aPattern(wanted.domains)},
+                        {"ACTION", csActionValue(wanted.action), CS_INV_ACTION},
+                        {"OPTIONS", aText(wanted.options, longest)},
+                        {"OBJECTS", aText(wanted.objects, longest)},
+                        {"WAIT", aYesNo(wanted.waits)}});
 }
 
 static std::vector<std::uint32_t> nodesOf(const AdmNames& names, const std::string& domain)

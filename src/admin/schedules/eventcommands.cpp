@@ -88,14 +88,14 @@ static AdmRc readOperands(admCmdDesc& cmd, EventOperands& given)
 {
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(given.names.first), aPattern(given.names.second)},
                                      {csTypeKeyword(given.type),
-                                      {"NODES", 1, aPatternList(given.nodes)},
-                                      {"BEGINDATE", 6, csMoment(given.beginDate, ParseDate), CS_INV_BEGINDATE},
-                                      {"BEGINTIME", 6, csMoment(given.beginTime, ParseTime), CS_INV_BEGINTIME},
-                                      {"ENDDATE", 4, csMoment(given.endDate, ParseDate), CS_INV_ENDDATE},
-                                      {"ENDTIME", 4, anEnd(given.endTime), CS_INV_ENDTIME},
-                                      {"EXCEPTIONSONLY", 2, aYesNo(given.onlyExceptions), CS_INV_EXCEPTIONSONLY},
-                                      {"FORMAT", 1, aFormat(given.format), CS_INV_FORMAT},
-                                      {"DISABLERC", 9, aYesNo(given.hidesResult)}}))
+                                      {"NODES", aPatternList(given.nodes)},
+                                      {"BEGINDATE", csMoment(given.beginDate, ParseDate), CS_INV_BEGINDATE},
+                                      {"BEGINTIME", csMoment(given.beginTime, ParseTime), CS_INV_BEGINTIME},
+                                      {"ENDDATE", csMoment(given.endDate, ParseDate), CS_INV_ENDDATE},
+                                      {"ENDTIME", anEnd(given.endTime), CS_INV_ENDTIME},
+                                      {"EXCEPTIONSONLY", aYesNo(given.onlyExceptions), CS_INV_EXCEPTIONSONLY},
+                                      {"FORMAT", aFormat(given.format), CS_INV_FORMAT},
+                                      {"DISABLERC", aYesNo(given.hidesResult)}}))
         return rc;
     const bool isOfServer = given.type == ScheduleType::server;
     if (isOfServer && !given.names.second.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, given.names.second);
@@ -163,7 +163,7 @@ AdmRc csDeleteEvent(admCmdDesc& cmd)
     unsigned kinds = csClientEvents;
     std::string date, time;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(date, SIZE_MAX), aText(time, SIZE_MAX)},
-                                     {{"TYPE", 4,
+                                     {{"TYPE",
                                        aWord<unsigned>(kinds, {{"ADMINISTRATIVE", 2, csServerEvents},
                                                                {"CLIENT", 1, csClientEvents},
                                                                {"ALL", 2, csAllEvents}}),

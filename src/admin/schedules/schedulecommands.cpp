@@ -175,8 +175,8 @@ static AdmRc readCopy(admCmdDesc& cmd, CopyOperands& copy)
     std::optional<ScheduleType> type;
     if (const AdmRc rc = admOperands(
             cmd, 2, {aPattern(words[0]), aPattern(words[1]), aPattern(words[2]), aPattern(words[3])},
-            {{"TYPE", 1, aWord<ScheduleType>(type, {{"ADMINISTRATIVE", 1, ScheduleType::server}}), CS_INV_TYPE},
-             {"REPLACE", 3, aYesNo(copy.replaces), CS_INV_REPLACE}}))
+            {{"TYPE", aWord<ScheduleType>(type, {{"ADMINISTRATIVE", 1, ScheduleType::server}}), CS_INV_TYPE},
+             {"REPLACE", aYesNo(copy.replaces), CS_INV_REPLACE}}))
         return rc;
     const bool isOfServer = type.has_value();
     if (isOfServer && !words[2].empty()) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, words[2]);

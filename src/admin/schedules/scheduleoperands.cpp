@@ -114,7 +114,7 @@ static AdmRc takeDayOfWeek(const admCmdDesc& cmd, const std::string& text, bool 
 AdmKeyword csTypeKeyword(std::optional<ScheduleType>& type)
 {
     return {
-        "TYPE", 1,
+        "TYPE",
         aWord<ScheduleType>(type, {{"ADMINISTRATIVE", 1, ScheduleType::server}, {"CLIENT", 1, ScheduleType::client}}),
         CS_INV_TYPE};
 }
@@ -156,43 +156,42 @@ AdmRc ScheduleOperands::read(admCmdDesc& cmd, ScheduleNames& names)
 {
     static constexpr std::size_t anyLength = SIZE_MAX;
     static constexpr int longestDescription = 255, longestText = 512;
-    if (const AdmRc rc =
-            admOperands(cmd, 1, {aPattern(names.first), aPattern(names.second)},
-                        {{"DESCRIPTION", 4, aText(description, anyLength)},
-                         {"ACTION", 3, csActionValue(action), CS_INV_ACTION},
-                         csTypeKeyword(type),
-                         {"ACTIVE", 6, aYesNo(isActive)},
-                         {"CMD", 3, aText(command, anyLength)},
-                         {"OPTIONS", 3, aText(options, anyLength)},
-                         {"OBJECTS", 3, aText(objects, anyLength)},
-                         {"PRIORITY", 3, aNumber(priority, 1, 10), CS_INV_PRIORITY},
-                         {"STARTDATE", 6, csMoment(startDate, ParseDate), CS_INV_STARTDATE},
-                         {"STARTTIME", 6, csMoment(startTime, ParseTime), CS_INV_STARTTIME},
-                         {"DURATION", 3, aNumber(duration, 1, 999), CS_INV_DURATION},
-                         {"DURUNITS", 4,
-                          aWord<TimeUnit>(durationUnits, {{"SECONDS", 1, TimeUnit::seconds},
-                                                          {"MINUTES", 1, TimeUnit::minutes},
-                                                          {"HOURS", 1, TimeUnit::hours},
-                                                          {"DAYS", 1, TimeUnit::days},
-                                                          {"INDEFINITE", 3, TimeUnit::indefinite}}),
-                          CS_INV_DURUNITS},
-                         {"PERIOD", 3, aNumber(period, 1, 999), CS_INV_PERIOD},
-                         {"PERUNITS", 4,
-                          aWord<TimeUnit>(periodUnits, {{"SECONDS", 1, TimeUnit::seconds},
-                                                        {"HOURS", 1, TimeUnit::hours},
-                                                        {"DAYS", 1, TimeUnit::days},
-                                                        {"WEEKS", 1, TimeUnit::weeks},
-                                                        {"MONTHS", 1, TimeUnit::months},
-                                                        {"YEARS", 1, TimeUnit::years},
-                                                        {"ONETIME", 1, TimeUnit::once}}),
-                          CS_INV_PERUNITS},
-                         {"DAYOFWEEK", 3, aText(dayOfWeek, anyLength)},
-                         {"EXPIRATION", 3, aLastDay(expiration), CS_INV_EXPIRATION},
-                         {"SCHEDSTYLE", 6, aWord<bool>(isEnhanced, {{"CLASSIC", 1, false}, {"ENHANCED", 1, true}}),
-                          CS_INV_SCHEDSTYLE},
-                         {"MONTH", 3, aSet(months, 2, monthWords), CS_INV_MONTH},
-                         {"DAYOFMONTH", 6, aSetOfDays(daysOfMonth), CS_INV_DAYOFMONTH},
-                         {"WEEKOFMONTH", 4, aSet(weeksOfMonth, 1, weekWords), CS_INV_WEEKOFMONTH}}))
+    if (const AdmRc rc = admOperands(
+            cmd, 1, {aPattern(names.first), aPattern(names.second)},
+            {{"DESCRIPTION", aText(description, anyLength)},
+             {"ACTION", csActionValue(action), CS_INV_ACTION},
+             csTypeKeyword(type),
+             {"ACTIVE", aYesNo(isActive)},
+             {"CMD", aText(command, anyLength)},
+             {"OPTIONS", aText(options, anyLength)},
+             {"OBJECTS", aText(objects, anyLength)},
+             {"PRIORITY", aNumber(priority, 1, 10), CS_INV_PRIORITY},
+             {"STARTDATE", csMoment(startDate, ParseDate), CS_INV_STARTDATE},
+             {"STARTTIME", csMoment(startTime, ParseTime), CS_INV_STARTTIME},
+             {"DURATION", aNumber(duration, 1, 999), CS_INV_DURATION},
+             {"DURUNITS",
+              aWord<TimeUnit>(durationUnits, {{"SECONDS", 1, TimeUnit::seconds},
+                                              {"MINUTES", 1, TimeUnit::minutes},
+                                              {"HOURS", 1, TimeUnit::hours},
+                                              {"DAYS", 1, TimeUnit::days},
+                                              {"INDEFINITE", 3, TimeUnit::indefinite}}),
+              CS_INV_DURUNITS},
+             {"PERIOD", aNumber(period, 1, 999), CS_INV_PERIOD},
+             {"PERUNITS",
+              aWord<TimeUnit>(periodUnits, {{"SECONDS", 1, TimeUnit::seconds},
+                                            {"HOURS", 1, TimeUnit::hours},
+                                            {"DAYS", 1, TimeUnit::days},
+                                            {"WEEKS", 1, TimeUnit::weeks},
+                                            {"MONTHS", 1, TimeUnit::months},
+                                            {"YEARS", 1, TimeUnit::years},
+                                            {"ONETIME", 1, TimeUnit::once}}),
+              CS_INV_PERUNITS},
+             {"DAYOFWEEK", aText(dayOfWeek, anyLength)},
+             {"EXPIRATION", aLastDay(expiration), CS_INV_EXPIRATION},
+             {"SCHEDSTYLE", aWord<bool>(isEnhanced, {{"CLASSIC", 1, false}, {"ENHANCED", 1, true}}), CS_INV_SCHEDSTYLE},
+             {"MONTH", aSet(months, 2, monthWords), CS_INV_MONTH},
+             {"DAYOFMONTH", aSetOfDays(daysOfMonth), CS_INV_DAYOFMONTH},
+             {"WEEKOFMONTH", aSet(weeksOfMonth, 1, weekWords), CS_INV_WEEKOFMONTH}}))
         return rc;
     if (const AdmRc rc = checkLength(cmd, description, longestDescription, CS_SCHED_DESCR_TOO_LONG)) return rc;
     if (const AdmRc rc = checkLength(cmd, command, longestText, CS_TYPE_TOO_LONG)) return rc;

@@ -231,8 +231,8 @@ static AdmRc readQuestion(admCmdDesc& cmd, Question& question)
     if (const AdmRc rc =
             admOperands(cmd, 0, {aPattern(names.first), aPattern(names.second)},
                         {csTypeKeyword(type),
-                         {"NODES", 1, aPatternList(nodes)},
-                         {"FORMAT", 1,
+                         {"NODES", aPatternList(nodes)},
+                         {"FORMAT",
                           aWord<ScheduleFormat>(question.format, {{"STANDARD", 1, ScheduleFormat::standard},
                                                                   {"DETAILED", 1, ScheduleFormat::detailed},
                                                                   {"GUI", 1, ScheduleFormat::gui},

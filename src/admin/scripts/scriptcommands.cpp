@@ -98,9 +98,9 @@ static AdmRc AdmDefineScript(admCmdDesc& cmd)
     std::optional<std::string> command, description, file;
     std::optional<std::uint32_t> line;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name), aText(command, longestScriptCommand)},
-                                     {{"LINE", 1, aNumber(line, 1, highestLine), ADMC_SCRIPT_INV_LINE},
-                                      {"DESCRIPTION", 4, aText(description, longestScriptCommand)},
-                                      {"FILE", 1, aText(file, 1024)}}))
+                                     {{"LINE", aNumber(line, 1, highestLine), ADMC_SCRIPT_INV_LINE},
+                                      {"DESCRIPTION", aText(description, longestScriptCommand)},
+                                      {"FILE", aText(file, 1024)}}))
         return rc;
     if (const AdmRc rc = checkName(cmd, name)) return rc;
     if (const AdmRc rc = checkDescription(cmd, description)) return rc;
@@ -134,8 +134,8 @@ static AdmRc AdmUpdateScript(admCmdDesc& cmd)
     std::optional<std::string> command, description;
     std::optional<std::uint32_t> line;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name), aText(command, longestScriptCommand)},
-                                     {{"LINE", 1, aNumber(line, 1, highestLine), ADMC_SCRIPT_INV_LINE},
-                                      {"DESCRIPTION", 4, aText(description, longestScriptCommand)}}))
+                                     {{"LINE", aNumber(line, 1, highestLine), ADMC_SCRIPT_INV_LINE},
+                                      {"DESCRIPTION", aText(description, longestScriptCommand)}}))
         return rc;
     if (const AdmRc rc = checkName(cmd, name)) return rc;
     if (const AdmRc rc = checkDescription(cmd, description)) return rc;
@@ -166,7 +166,7 @@ static AdmRc AdmDeleteScript(admCmdDesc& cmd)
     std::string name;
     std::uint32_t line = 0; // none: the whole script
     if (const AdmRc rc =
-            admOperands(cmd, 1, {aPattern(name)}, {{"LINE", 1, aNumber(line, 1, highestLine), ADMC_SCRIPT_INV_LINE}}))
+            admOperands(cmd, 1, {aPattern(name)}, {{"LINE", aNumber(line, 1, highestLine), ADMC_SCRIPT_INV_LINE}}))
         return rc;
     return admChange(cmd, [&](AdmChange& change) {
         Rows rows, left;

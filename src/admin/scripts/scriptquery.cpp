@@ -102,13 +102,12 @@ static AdmRc AdmQueryScript(admCmdDesc& cmd)
         Write write = nullptr;
     } format{showNames};
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)},
-                                     {{"FORMAT", 1,
-                                       aWord<Format>(format, {{"STANDARD", 1, {showNames}},
-                                                              {"DETAILED", 1, {showDetails}},
-                                                              {"LINES", 1, {showLines}},
-                                                              {"RAW", 1, {nullptr, rawLines}},
-                                                              {"MACRO", 1, {nullptr, macroLines}}})},
-                                      {"OUTPUTFILE", 1, aText(file, 1024)}}))
+                                     {{"FORMAT", aWord<Format>(format, {{"STANDARD", 1, {showNames}},
+                                                                        {"DETAILED", 1, {showDetails}},
+                                                                        {"LINES", 1, {showLines}},
+                                                                        {"RAW", 1, {nullptr, rawLines}},
+                                                                        {"MACRO", 1, {nullptr, macroLines}}})},
+                                      {"OUTPUTFILE", aText(file, 1024)}}))
         return rc;
     if (!file.empty() && !format.write) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_OUTPUTFILE);
     Rows rows;

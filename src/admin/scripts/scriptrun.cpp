@@ -289,7 +289,7 @@ static AdmRc readOperands(admCmdDesc& cmd, RunOperands& given)
     for (auto token = begin; token != end; ++token) given.parameters.push_back(token->text);
     cmd.tokens.erase(begin, end);
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(given.script)},
-                                     {{"PREVIEW", 1, aYesNo(given.previews)}, {"VERBOSE", 1, aYesNo(given.isVerbose)}}))
+                                     {{"PREVIEW", aYesNo(given.previews)}, {"VERBOSE", aYesNo(given.isVerbose)}}))
         return rc;
     given.isVerbose |= given.previews;
     if (admIsObjectName(given.script, longestScriptName)) return RC_OK;

@@ -42,19 +42,19 @@ static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server,
     const bool defines = purpose == Purpose::defines;
     return admOperands(
         cmd, 1, {defines ? aName(given.name) : aPattern(given.name)},
-        {{"PASSWORD", 2, aText(given.nodePassword.text, SIZE_MAX)},
-         {"SERVERPASSWORD", 7, aText(given.password.text, SIZE_MAX)},
-         {"DESCRIPTION", 4, aClearable(server.description, 255)},
-         {"COMMMETHOD", 4, [](std::string_view text) { return admFits(text, "TCPIP", 3); }},
-         {"HLADDRESS", 3, address(server.highAddress, 64)},
-         {"LLADDRESS", 3, address(server.lowAddress, 32)},
-         {defines ? "CROSSDEFINE" : "", 8, aYesNo(given.crossDefine)},
-         {defines ? "" : "FORCESYNC", 6, aYesNo(given.resetsKeys)},
-         {"NODENAME", 5, aName(server.info.nodeName)},
-         {"URL", 3, aClearable(server.url, 200)},
-         {"DELGRACEPERIOD", 3, aNumber(server.info.graceDays, 0, 9999)},
-         {"ALLOWREPLACE", 6, aYesNo(server.info.mayBeReplaced)},
-         {"VALIDATEPROTOCOL", 4, aWord<std::uint16_t>(server.validateProtocol, {{"NO", 1, 0}, {"ALL", 1, all}})}});
+        {{"PASSWORD", aText(given.nodePassword.text, SIZE_MAX)},
+         {"SERVERPASSWORD", aText(given.password.text, SIZE_MAX)},
+         {"DESCRIPTION", aClearable(server.description, 255)},
+         {"COMMMETHOD", [](std::string_view text) { return admFits(text, "TCPIP", 3); }},
+         {"HLADDRESS", address(server.highAddress, 64)},
+         {"LLADDRESS", address(server.lowAddress, 32)},
+         {"CROSSDEFINE", aYesNo(given.crossDefine)},
+         {"FORCESYNC", aYesNo(given.resetsKeys)},
+         {"NODENAME", aName(server.info.nodeName)},
+         {"URL", aClearable(server.url, 200)},
+         {"DELGRACEPERIOD", aNumber(server.info.graceDays, 0, 9999)},
+         {"ALLOWREPLACE", aYesNo(server.info.mayBeReplaced)},
+         {"VALIDATEPROTOCOL", aWord<std::uint16_t>(server.validateProtocol, {{"NO", 1, 0}, {"ALL", 1, all}})}});
 }
 
 // A server that registers itself has proved nothing but that it knows this one's password, so it may speak for its own

@@ -74,7 +74,7 @@ AdmRc AdmDefineServerGroup(admCmdDesc& cmd)
 {
     ServerGroup group;
     if (const AdmRc rc =
-            admOperands(cmd, 1, {aName(group.name)}, {{"DESCRIPTION", 4, aClearable(group.description, 255)}}))
+            admOperands(cmd, 1, {aName(group.name)}, {{"DESCRIPTION", aClearable(group.description, 255)}}))
         return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
@@ -88,8 +88,7 @@ AdmRc AdmDefineServerGroup(admCmdDesc& cmd)
 AdmRc AdmUpdateServerGroup(admCmdDesc& cmd)
 {
     std::string name, description;
-    if (const AdmRc rc = admOperands(cmd, 1, {aName(name)}, {{"DESCRIPTION", 4, aClearable(description, 255)}}))
-        return rc;
+    if (const AdmRc rc = admOperands(cmd, 1, {aName(name)}, {{"DESCRIPTION", aClearable(description, 255)}})) return rc;
     if (!cmd.tokens.back().isKeyword) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     return admChange(cmd, [&](AdmChange& change) {

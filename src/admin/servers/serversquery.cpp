@@ -187,7 +187,7 @@ AdmRc AdmQueryServer(admCmdDesc& cmd)
         isMacro = admFits(text, "MACRO", 1);
         return isMacro || aFormat(format)(text);
     };
-    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FORMAT", 1, formatOrMacro}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FORMAT", formatOrMacro}})) return rc;
 
     const std::span<const AdmColumn<ServerEntry>> columns =
         format == AdmFormat::standard ? std::span(shortColumns) : std::span<const AdmColumn<ServerEntry>>(longColumns);

@@ -230,7 +230,7 @@ static AdmRc AdmDefineCursor(admCmdDesc& cmd)
 {
     AdmSqlSession& session = sessionOf(cmd);
     std::string name, statement;
-    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)}, {{"SQL", 3, aText(statement, SIZE_MAX)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)}, {{"SQL", aText(statement, SIZE_MAX)}})) return rc;
     if (!admIsObjectName(name, longestName)) {
         outTextf(cmd.out, ADM_INV_CURSOR_NAME, cmd.name, name);
         return RC_SYNTAX;

@@ -358,20 +358,15 @@ static std::string allTypes()
 
 AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands)
 {
-    struct Row {
-        const char* name;
-        unsigned least;
-    };
-    static constexpr Row rows[] = {{deviceType, 4},  {"FORMAT", 4},      {"MOUNTLIMIT", 6},      {"MOUNTRETENTION", 6},
-                                   {"MOUNTWAIT", 6}, {"MAXCAPACITY", 6}, {"MINCAPACITY", 6},     {"ESTCAPACITY", 6},
-                                   {"PREFIX", 6},    {"DRIVELETTER", 6}, {"LIBRARY", 4},         {directoryList, 3},
-                                   {"TWOSIDED", 4},  {"SERVERNAME", 7},  {"RETRYPERIOD", 6},     {"RETRYINTERVAL", 6},
-                                   {"SHARED", 5},    {"WORM", 4},        {"DRIVEENCRYPTION", 6}, {"SCALECAPACITY", 6},
-                                   {"HLADDRESS", 3}};
+    static constexpr const char* names[] = {
+        deviceType,        "FORMAT",        "MOUNTLIMIT",  "MOUNTRETENTION", "MOUNTWAIT", "MAXCAPACITY",
+        "MINCAPACITY",     "ESTCAPACITY",   "PREFIX",      "DRIVELETTER",    "LIBRARY",   directoryList,
+        "TWOSIDED",        "SERVERNAME",    "RETRYPERIOD", "RETRYINTERVAL",  "SHARED",    "WORM",
+        "DRIVEENCRYPTION", "SCALECAPACITY", "HLADDRESS"};
     std::vector<AdmKeyword> keywords;
-    for (const Row& row : rows)
-        keywords.push_back({row.name, row.least, [&operands, &row](std::string_view text) {
-                                operands.given.push_back({row.name, std::string(text)});
+    for (const char* const name : names)
+        keywords.push_back({name, [&operands, name](std::string_view text) {
+                                operands.given.push_back({name, std::string(text)});
                                 return true;
                             }});
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(operands.name)}, keywords)) return rc;

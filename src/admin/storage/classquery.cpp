@@ -118,7 +118,7 @@ static AdmRc queryClass(admCmdDesc& cmd)
 {
     std::string pattern = "*";
     AdmFormat format = AdmFormat::standard;
-    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FORMAT", 1, aFormat(format)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FORMAT", aFormat(format)}})) return rc;
     std::vector<ClassDefinition> found;
     if (const AdmRc rc = findClasses(cmd, pattern, found)) return rc;
     AdmTable<ClassDefinition> table(cmd, columns, format);
@@ -165,7 +165,7 @@ static AdmRc querySpace(admCmdDesc& cmd)
     AdmFormat format = AdmFormat::standard;
     const AdmValue aShortFormat =
         aWord<AdmFormat>(format, {{"STANDARD", 1, AdmFormat::standard}, {"DETAILED", 1, AdmFormat::detailed}});
-    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FORMAT", 1, aShortFormat}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FORMAT", aShortFormat}})) return rc;
     std::vector<ClassDefinition> found;
     if (const AdmRc rc = findClasses(cmd, pattern, found)) return rc;
     AdmTable<DirectorySpace> table(cmd, spaceColumns, format);

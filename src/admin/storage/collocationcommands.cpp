@@ -47,7 +47,7 @@ static AdmRc defineGroup(admCmdDesc& cmd)
 {
     CollocationGroup group;
     if (const AdmRc rc =
-            admOperands(cmd, 1, {aPattern(group.name)}, {{"DESCRIPTION", 4, aText(group.description, SIZE_MAX)}}))
+            admOperands(cmd, 1, {aPattern(group.name)}, {{"DESCRIPTION", aText(group.description, SIZE_MAX)}}))
         return rc;
     if (const AdmRc rc = checkGroup(cmd, group)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
@@ -70,8 +70,7 @@ static AdmRc updateGroup(admCmdDesc& cmd)
 {
     CollocationGroup group;
     std::optional<std::string> description;
-    if (const AdmRc rc =
-            admOperands(cmd, 1, {aPattern(group.name)}, {{"DESCRIPTION", 4, aText(description, SIZE_MAX)}}))
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(group.name)}, {{"DESCRIPTION", aText(description, SIZE_MAX)}}))
         return rc;
     if (!description) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     group.description = *description;
@@ -236,11 +235,11 @@ static AdmRc queryGroup(admCmdDesc& cmd)
 {
     std::string pattern = "*";
     std::optional<AdmFormat> format = AdmFormat::standard; // none: a macro
-    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)},
-                                     {{"FORMAT", 1,
-                                       aWord<std::optional<AdmFormat>>(format, {{"STANDARD", 1, AdmFormat::standard},
-                                                                                {"DETAILED", 1, AdmFormat::detailed},
-                                                                                {"MACRO", 1, std::nullopt}})}}))
+    if (const AdmRc rc =
+            admOperands(cmd, 0, {aPattern(pattern)},
+                        {{"FORMAT", aWord<std::optional<AdmFormat>>(format, {{"STANDARD", 1, AdmFormat::standard},
+                                                                             {"DETAILED", 1, AdmFormat::detailed},
+                                                                             {"MACRO", 1, std::nullopt}})}}))
         return rc;
     if (pattern.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_COLLOCGRP_NAME, pattern);
     std::vector<GroupView> groups;

@@ -284,19 +284,18 @@ static AdmRc queryContent(admCmdDesc& cmd)
     Wanted wanted;
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(wanted.volume, SIZE_MAX)},
-                                     {{"FORMAT", 1, aFormat(format)},
-                                      {"NODE", 1, aPattern(wanted.node)},
-                                      {"FILESPACE", 2, aText(wanted.filespaces.text, SIZE_MAX)},
-                                      {"COUNT", 3, aCount(wanted.count)},
-                                      {"TYPE", 1,
-                                       aWord<ImCopy>(wanted.copy, {{"BACKUP", 1, ImCopy::backup},
-                                                                   {"ARCHIVE", 1, ImCopy::archive},
-                                                                   {"SPACEMANAGED", 2, ImCopy::spaceManaged},
-                                                                   {"ANY", 3, ImCopy::any}})},
-                                      {"DAMAGED", 2, yesNoOrAny(wanted.isDamaged)},
-                                      {"COPIED", 3, yesNoOrAny(wanted.isCopied)},
-                                      {"NAMETYPE", 5, aFsNameType(wanted.filespaces)},
-                                      {"CODETYPE", 5, aFsCodeType(wanted.filespaces)}}))
+                                     {{"FORMAT", aFormat(format)},
+                                      {"NODE", aPattern(wanted.node)},
+                                      {"FILESPACE", aText(wanted.filespaces.text, SIZE_MAX)},
+                                      {"COUNT", aCount(wanted.count)},
+                                      {"TYPE", aWord<ImCopy>(wanted.copy, {{"BACKUP", 1, ImCopy::backup},
+                                                                           {"ARCHIVE", 1, ImCopy::archive},
+                                                                           {"SPACEMANAGED", 2, ImCopy::spaceManaged},
+                                                                           {"ANY", 3, ImCopy::any}})},
+                                      {"DAMAGED", yesNoOrAny(wanted.isDamaged)},
+                                      {"COPIED", yesNoOrAny(wanted.isCopied)},
+                                      {"NAMETYPE", aFsNameType(wanted.filespaces)},
+                                      {"CODETYPE", aFsCodeType(wanted.filespaces)}}))
         return rc;
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
     tmTxn txn(HERE);

@@ -94,7 +94,7 @@ static AdmRc resetOptimization(admCmdDesc& cmd)
     std::string name;
     StoragePool copyPool;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
-                                     {{"STGPOOL", 3, aName(copyPool.name, ssLongestName), ADM_INV_STGPOOL_NAME}}))
+                                     {{"STGPOOL", aName(copyPool.name, ssLongestName), ADM_INV_STGPOOL_NAME}}))
         return rc;
     return admChange(cmd, [&](AdmChange& change) {
         PoolVolume volume;

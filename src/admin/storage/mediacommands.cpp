@@ -79,14 +79,14 @@ std::vector<AdmKeyword> Request::keywords()
                });
     };
     const auto aDay = [this](std::string_view typed) { return typed.size() <= 4 && aNumber(days, 0, 9999)(typed); };
-    return {{"STGPOOL", 3, aPattern(pool)},
-            {"PRIMSTGPOOL", 4, aPattern(pool)},
-            {"FULL", 3, isFull, DRM_INV_PARAMETER_VALUE},
-            {"WHERESTATUS", 10, aStatus, DRM_INV_PARAMETER_VALUE},
-            {"DAYS", 1, aDay, DRM_INV_PARAMETER_VALUE},
-            {"CMD", 2, aText(text, SIZE_MAX)},
-            {"CMDFILENAME", 4, aText(file, SIZE_MAX)},
-            {"APPEND", 3, aYesNo(appends), DRM_INV_PARAMETER_VALUE}};
+    return {{"STGPOOL", aPattern(pool)},
+            {"PRIMSTGPOOL", aPattern(pool)},
+            {"FULL", isFull, DRM_INV_PARAMETER_VALUE},
+            {"WHERESTATUS", aStatus, DRM_INV_PARAMETER_VALUE},
+            {"DAYS", aDay, DRM_INV_PARAMETER_VALUE},
+            {"CMD", aText(text, SIZE_MAX)},
+            {"CMDFILENAME", aText(file, SIZE_MAX)},
+            {"APPEND", aYesNo(appends), DRM_INV_PARAMETER_VALUE}};
 }
 
 AdmRc Request::check(const admCmdDesc& cmd) const
@@ -289,11 +289,11 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     const AdmValue aState = aWord<MediaState>(
         request.state, {{"MOUNTABLEINLIB", 10, MediaState::inLibrary}, {"MOUNTABLENOTINLIB", 10, MediaState::outside}});
     std::vector<AdmKeyword> keywords = request.keywords();
-    keywords.insert(keywords.end(), {{"WHERESTATE", 7, aState, DRM_INV_PARAMETER_VALUE},
-                                     {"ACCESS", 3, aReadableAccess(access), DRM_INV_PARAMETER_VALUE},
-                                     {"CHECKLABEL", 6, aYesNo(checkout.checksLabel), DRM_INV_PARAMETER_VALUE},
-                                     {"TOLOCATION", 4, aText(place, 255)},
-                                     {"OVFLOCATION", 5, aText(place, 255)}});
+    keywords.insert(keywords.end(), {{"WHERESTATE", aState, DRM_INV_PARAMETER_VALUE},
+                                     {"ACCESS", aReadableAccess(access), DRM_INV_PARAMETER_VALUE},
+                                     {"CHECKLABEL", aYesNo(checkout.checksLabel), DRM_INV_PARAMETER_VALUE},
+                                     {"TOLOCATION", aText(place, 255)},
+                                     {"OVFLOCATION", aText(place, 255)}});
     for (const AdmKeyword& one : admRemovalKeywords(checkout, false)) keywords.push_back(one);
     if (const AdmRc rc = admOperands(cmd, 1, {aText(request.volume, SIZE_MAX)}, keywords)) return rc;
     if (const AdmRc rc = request.check(cmd)) return rc;
@@ -376,11 +376,11 @@ static AdmRc queryMedia(admCmdDesc& cmd)
                                                          {"MOUNTABLEINLIB", 10, MediaState::inLibrary},
                                                          {"MOUNTABLENOTINLIB", 10, MediaState::outside}});
     std::vector<AdmKeyword> keywords = request.keywords();
-    keywords.insert(keywords.end(), {{"WHERESTATE", 7, aState, DRM_INV_PARAMETER_VALUE},
-                                     {"WHEREACCESS", 8, aReadableAccess(request.access), DRM_INV_PARAMETER_VALUE},
-                                     {"WHERELOCATION", 7, aText(request.location, SIZE_MAX)},
-                                     {"WHEREOVFLOCATION", 10, aText(request.location, SIZE_MAX)},
-                                     {"FORMAT", 1, aMediaForm(form), DRM_INV_PARAMETER_VALUE}});
+    keywords.insert(keywords.end(), {{"WHERESTATE", aState, DRM_INV_PARAMETER_VALUE},
+                                     {"WHEREACCESS", aReadableAccess(request.access), DRM_INV_PARAMETER_VALUE},
+                                     {"WHERELOCATION", aText(request.location, SIZE_MAX)},
+                                     {"WHEREOVFLOCATION", aText(request.location, SIZE_MAX)},
+                                     {"FORMAT", aMediaForm(form), DRM_INV_PARAMETER_VALUE}});
     if (const AdmRc rc = admOperands(cmd, 0, {aText(request.volume, SIZE_MAX)}, keywords)) return rc;
     if (const AdmRc rc = request.check(cmd)) return rc;
     if (form == Form::commands) {

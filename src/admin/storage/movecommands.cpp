@@ -81,10 +81,10 @@ static AdmRc migratePool(admCmdDesc& cmd)
     StoragePool pool;
     MigrationRequest request;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(pool.name, ssLongestName)},
-                                     {{"LOWMIG", 2, aNumber(request.lowMig, 0, 99)},
-                                      {"DURATION", 2, aNumber(request.minutes, 1, 9999), CS_INV_DURATION},
-                                      {"RECLAIM", 3, aYesNo(request.reclaims)},
-                                      {"WAIT", 1, aYesNo(request.waits)}}))
+                                     {{"LOWMIG", aNumber(request.lowMig, 0, 99)},
+                                      {"DURATION", aNumber(request.minutes, 1, 9999), CS_INV_DURATION},
+                                      {"RECLAIM", aYesNo(request.reclaims)},
+                                      {"WAIT", aYesNo(request.waits)}}))
         return rc;
     if (const AdmRc rc = findPrimary(cmd, pool)) return rc;
     if (request.reclaims && pool.strategy == Strategy::disk)
@@ -127,10 +127,10 @@ static AdmRc reclaimPool(admCmdDesc& cmd)
     StoragePool pool;
     ReclamationRequest request;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(pool.name, ssLongestName)},
-                                     {{"THRESHOLD", 2, aNumber(request.threshold, 1, 99)},
-                                      {"DURATION", 2, aNumber(request.minutes, 1, 9999), CS_INV_DURATION},
-                                      {limitWord, 15, aNumber(request.offsiteLimit, 0, 99999)},
-                                      {"WAIT", 1, aYesNo(request.waits)}}))
+                                     {{"THRESHOLD", aNumber(request.threshold, 1, 99)},
+                                      {"DURATION", aNumber(request.minutes, 1, 9999), CS_INV_DURATION},
+                                      {limitWord, aNumber(request.offsiteLimit, 0, 99999)},
+                                      {"WAIT", aYesNo(request.waits)}}))
         return rc;
     if (const AdmRc rc = findSequential(cmd, pool)) return rc;
     if (request.offsiteLimit && poolTypeOf(pool.id) == PoolType::primary)
@@ -173,16 +173,15 @@ static AdmRc copyPool(admCmdDesc& cmd, PoolType type)
 {
     PoolBackupRequest request;
     bool mayStayUnshredded = false;
-    if (const AdmRc rc =
-            admOperands(cmd, 2, {aName(request.pool, ssLongestName), aName(request.copyPool, ssLongestName)},
-                        {{"MAXPROCESS", 5, aNumber(request.processes, 1, 999)},
-                         {"PREVIEW", 1,
-                          aWord<BackupPreview>(request.preview, {{"NO", 1, BackupPreview::none},
-                                                                 {"YES", 1, BackupPreview::all},
-                                                                 {"VOLUMESONLY", 3, BackupPreview::onlyVolumes}})},
-                         {"FOREGROUND", 2, aYesNo(request.waits)},
-                         {"WAIT", 1, aYesNo(request.waits)},
-                         {"SHREDTONOSHRED", 9, aYesNo(mayStayUnshredded)}}))
+    if (const AdmRc rc = admOperands(
+            cmd, 2, {aName(request.pool, ssLongestName), aName(request.copyPool, ssLongestName)},
+            {{"MAXPROCESS", aNumber(request.processes, 1, 999)},
+             {"PREVIEW", aWord<BackupPreview>(request.preview, {{"NO", 1, BackupPreview::none},
+                                                                {"YES", 1, BackupPreview::all},
+                                                                {"VOLUMESONLY", 3, BackupPreview::onlyVolumes}})},
+             {"FOREGROUND", aYesNo(request.waits)},
+             {"WAIT", aYesNo(request.waits)},
+             {"SHREDTONOSHRED", aYesNo(mayStayUnshredded)}}))
         return rc;
     if (const AdmRc rc = findPools(cmd, type, request, mayStayUnshredded)) return rc;
     if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
@@ -317,11 +316,11 @@ static AdmRc moveData(admCmdDesc& cmd)
     bool mayStayUnshredded = false, waits = false;
     PoolVolume volume;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
-                                     {{"STGPOOL", 3, aName(to.name, ssLongestName), ADM_INV_STGPOOL_NAME},
-                                      {"RECONSTRUCT", 6, aYesNo(rebuilds)},
-                                      {"FOREGROUND", 2, aYesNo(waits)},
-                                      {"WAIT", 1, aYesNo(waits)},
-                                      {"SHREDTONOSHRED", 9, aYesNo(mayStayUnshredded)}}))
+                                     {{"STGPOOL", aName(to.name, ssLongestName), ADM_INV_STGPOOL_NAME},
+                                      {"RECONSTRUCT", aYesNo(rebuilds)},
+                                      {"FOREGROUND", aYesNo(waits)},
+                                      {"WAIT", aYesNo(waits)},
+                                      {"SHREDTONOSHRED", aYesNo(mayStayUnshredded)}}))
         return rc;
     {
         tmTxn txn(HERE);

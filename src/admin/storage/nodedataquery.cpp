@@ -74,9 +74,9 @@ static AdmRc queryNodeData(admCmdDesc& cmd)
 {
     Wanted wanted;
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(wanted.nodes)},
-                                     {{"COLLOCGROUP", 7, aName(wanted.group, ssLongestName), ADM_INV_COLLOCGRP_NAME},
-                                      {"STGPOOL", 3, aPattern(wanted.pool)},
-                                      {"VOLUME", 3, aText(wanted.volume, SIZE_MAX)}}))
+                                     {{"COLLOCGROUP", aName(wanted.group, ssLongestName), ADM_INV_COLLOCGRP_NAME},
+                                      {"STGPOOL", aPattern(wanted.pool)},
+                                      {"VOLUME", aText(wanted.volume, SIZE_MAX)}}))
         return rc;
     if (wanted.nodes.empty() == wanted.group.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_NODE_COLLGRP);
     tmTxn txn(HERE);

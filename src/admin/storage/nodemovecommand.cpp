@@ -127,21 +127,21 @@ static AdmRc moveNodeData(admCmdDesc& cmd)
 {
     MoveOperands operands;
     NodeMoveRequest request;
-    if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(operands.nodes)},
-                                     {{"COLLOCGROUP", 7, aName(operands.group, ssLongestName), ADM_INV_COLLOCGRP_NAME},
-                                      {"FROMSTGPOOL", 4, aName(request.pool, ssLongestName), ADM_INV_STGPOOL_NAME},
-                                      {"TOSTGPOOL", 2, aName(request.target, ssLongestName), ADM_INV_STGPOOL_NAME},
-                                      {"FILESPACE", 2, aText(operands.filespaces, 1024)},
-                                      {"UNIFILESPACE", 8, aText(operands.unicodeFilespaces, 1024)},
-                                      {"FSID", 4, aText(operands.ids, SIZE_MAX)},
-                                      {"TYPE", 1,
-                                       aWord<ImCopy>(operands.copy, {{"ANY", 3, ImCopy::any},
-                                                                     {"BACKUP", 1, ImCopy::backup},
-                                                                     {"ARCHIVE", 2, ImCopy::archive},
-                                                                     {"SPACEMANAGED", 2, ImCopy::spaceManaged}})},
-                                      {"MAXPROCESS", 5, aNumber(request.processes, 1, 999)},
-                                      {"WAIT", 1, aYesNo(request.waits)},
-                                      {"RECONSTRUCT", 6, aYesNo(operands.rebuilds)}}))
+    if (const AdmRc rc =
+            admOperands(cmd, 0, {aPatternList(operands.nodes)},
+                        {{"COLLOCGROUP", aName(operands.group, ssLongestName), ADM_INV_COLLOCGRP_NAME},
+                         {"FROMSTGPOOL", aName(request.pool, ssLongestName), ADM_INV_STGPOOL_NAME},
+                         {"TOSTGPOOL", aName(request.target, ssLongestName), ADM_INV_STGPOOL_NAME},
+                         {"FILESPACE", aText(operands.filespaces, 1024)},
+                         {"UNIFILESPACE", aText(operands.unicodeFilespaces, 1024)},
+                         {"FSID", aText(operands.ids, SIZE_MAX)},
+                         {"TYPE", aWord<ImCopy>(operands.copy, {{"ANY", 3, ImCopy::any},
+                                                                {"BACKUP", 1, ImCopy::backup},
+                                                                {"ARCHIVE", 2, ImCopy::archive},
+                                                                {"SPACEMANAGED", 2, ImCopy::spaceManaged}})},
+                         {"MAXPROCESS", aNumber(request.processes, 1, 999)},
+                         {"WAIT", aYesNo(request.waits)},
+                         {"RECONSTRUCT", aYesNo(operands.rebuilds)}}))
         return rc;
     if (!operands.nodes.empty() && !operands.group.empty())
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "COLLOCGROUP");

@@ -95,15 +95,14 @@ static AdmRc queryOccupancy(admCmdDesc& cmd)
     std::string pool = "*", deviceClass = "*";
     Wanted wanted;
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(items), aText(wanted.filespaces.text, SIZE_MAX)},
-                                     {{"STGPOOL", 3, aPattern(pool)},
-                                      {"DEVCLASS", 3, aPattern(deviceClass)},
-                                      {"TYPE", 1,
-                                       aWord<ImCopy>(wanted.copy, {{"ANY", 1, ImCopy::any},
-                                                                   {"BACKUP", 1, ImCopy::backup},
-                                                                   {"ARCHIVE", 1, ImCopy::archive},
-                                                                   {"SPACEMANAGED", 1, ImCopy::spaceManaged}})},
-                                      {"NAMETYPE", 5, aFsNameType(wanted.filespaces)},
-                                      {"CODETYPE", 5, aFsCodeType(wanted.filespaces)}}))
+                                     {{"STGPOOL", aPattern(pool)},
+                                      {"DEVCLASS", aPattern(deviceClass)},
+                                      {"TYPE", aWord<ImCopy>(wanted.copy, {{"ANY", 1, ImCopy::any},
+                                                                           {"BACKUP", 1, ImCopy::backup},
+                                                                           {"ARCHIVE", 1, ImCopy::archive},
+                                                                           {"SPACEMANAGED", 1, ImCopy::spaceManaged}})},
+                                      {"NAMETYPE", aFsNameType(wanted.filespaces)},
+                                      {"CODETYPE", aFsCodeType(wanted.filespaces)}}))
         return rc;
     // Nothing that this server stores shares its data, so with the option both questions have the same answer.
     if (cmd.name == "QUERY RBSOCCUPANCY" && !options.sharedObjects) return admNothingFits(cmd);
@@ -168,8 +167,7 @@ static int findObject(tmTxnDesc* txn, std::uint32_t node, const std::string& ext
 static AdmRc queryVolumeUsage(admCmdDesc& cmd)
 {
     std::string nodeName, externalId;
-    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(nodeName)}, {{"EXTOBJID", 3, anExternalId(externalId)}}))
-        return rc;
+    if (const AdmRc rc = admOperands(cmd, 1, {aPattern(nodeName)}, {{"EXTOBJID", anExternalId(externalId)}})) return rc;
     if (const AdmRc rc = admNeed(cmd, {{!externalId.empty(), "EXTOBJID"}})) return rc;
     const auto node = nodeDirectory.find(nodeName);
     tmTxn txn(HERE);
@@ -215,7 +213,7 @@ static AdmRc showVolumeUsage(admCmdDesc& cmd)
     std::vector<std::string> items;
     Wanted wanted;
     if (const AdmRc rc =
-            admOperands(cmd, 1, {aPatternList(items)}, {{"FILESPACE", 2, aText(wanted.filespaces.text, SIZE_MAX)}}))
+            admOperands(cmd, 1, {aPatternList(items)}, {{"FILESPACE", aText(wanted.filespaces.text, SIZE_MAX)}}))
         return rc;
     AdmNames nodeNames;
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;

@@ -69,47 +69,44 @@ static std::vector<AdmKeyword> keywordsOf(PoolRequest& request)
     using K = PoolKeyword;
     StoragePool& pool = request.pool;
     std::vector<AdmKeyword> keywords;
-    const auto add = [&](K keyword, unsigned least, AdmValue value, const char* otherName = nullptr,
-                         AdmRefusal refusal = {}) {
+    const auto add = [&](K keyword, AdmValue value, const char* otherName = nullptr, AdmRefusal refusal = {}) {
         const auto give = [&request, keyword, value = std::move(value)](std::string_view text) {
             request.give(keyword);
             return value(text);
         };
-        keywords.push_back({otherName ? otherName : ssKeywordName(keyword), least, give, refusal});
+        keywords.push_back({otherName ? otherName : ssKeywordName(keyword), give, refusal});
     };
-    add(K::nextPool, 4, aPoolOrNone(request.nextPool), nullptr, ADM_INV_STGPOOL_NAME);
-    add(K::nextPool, 4, aPoolOrNone(request.nextPool), "NEXTPOOL", ADM_INV_STGPOOL_NAME);
-    add(K::reclaimPool, 10, aPoolOrNone(request.reclaimPool), nullptr, ADM_INV_STGPOOL_NAME);
-    add(K::highMig, 2, aNumber(pool.highMig, 0, 100));
-    add(K::lowMig, 2, aNumber(pool.lowMig, 0, 99));
-    add(K::migProcess, 5, aNumber(pool.migrationProcesses, 1, 999));
-    add(K::access, 3,
-        aWord<VolumeAccess>(pool.access, {{"READWRITE", 5, VolumeAccess::readWrite},
-                                          {"READONLY", 5, VolumeAccess::readOnly},
-                                          {"UNAVAILABLE", 4, VolumeAccess::unavailable}}));
-    add(K::description, 4, aText(pool.description, SIZE_MAX));
-    add(K::maxSize, 5, aMaxSize(pool.maxSize));
-    add(K::cache, 3, aYesNo(pool.caches));
-    add(K::collocate, 3,
-        aWord<Collocation>(pool.collocation, {{"NO", 1, Collocation::none},
-                                              {"GROUP", 2, Collocation::group},
-                                              {"NODE", 3, Collocation::node},
-                                              {"YES", 1, Collocation::node},
-                                              {"FILESPACE", 2, Collocation::filespace}}));
-    add(K::copyPools, 7, poolsOrNone(request.copyPools), nullptr, ADM_INV_STGPOOL_NAME);
-    add(K::activePools, 10, poolsOrNone(request.activePools), nullptr, ADM_INV_STGPOOL_NAME);
-    add(K::copyContinue, 5, aYesNo(pool.copyContinues));
-    add(K::reclaim, 3, aNumber(pool.reclaimPct, 1, 100));
-    add(K::maxScratch, 6, aNumber(pool.maxScratch, 0, 100'000'000));
-    add(K::reuseDelay, 3, aNumber(pool.reuseDelayDays, 0, 9999));
-    add(K::overflowLocation, 5, aText(pool.overflowLocation, SIZE_MAX));
-    add(K::migDelay, 4, aNumber(pool.migrationDelayDays, 0, 9999));
-    add(K::migContinue, 4, aYesNo(pool.migrationContinues));
-    add(K::crcData, 4, aYesNo(pool.hasCrc));
-    add(K::reclaimProcess, 9, aNumber(pool.reclaimProcesses, 1, 999));
-    add(K::offsiteReclaimLimit, 15, aLimit(pool.offsiteReclaimLimit));
-    add(K::verifyData, 4, aWord<std::uint16_t>(pool.verifies, {{"YES", 1, 1}, {"NEVER", 5, 0}}));
-    add(K::shred, 5, aNumber(pool.shredCount, 0, 10));
+    add(K::nextPool, aPoolOrNone(request.nextPool), nullptr, ADM_INV_STGPOOL_NAME);
+    add(K::nextPool, aPoolOrNone(request.nextPool), "NEXTPOOL", ADM_INV_STGPOOL_NAME);
+    add(K::reclaimPool, aPoolOrNone(request.reclaimPool), nullptr, ADM_INV_STGPOOL_NAME);
+    add(K::highMig, aNumber(pool.highMig, 0, 100));
+    add(K::lowMig, aNumber(pool.lowMig, 0, 99));
+    add(K::migProcess, aNumber(pool.migrationProcesses, 1, 999));
+    add(K::access, aWord<VolumeAccess>(pool.access, {{"READWRITE", 5, VolumeAccess::readWrite},
+                                                     {"READONLY", 5, VolumeAccess::readOnly},
+                                                     {"UNAVAILABLE", 4, VolumeAccess::unavailable}}));
+    add(K::description, aText(pool.description, SIZE_MAX));
+    add(K::maxSize, aMaxSize(pool.maxSize));
+    add(K::cache, aYesNo(pool.caches));
+    add(K::collocate, aWord<Collocation>(pool.collocation, {{"NO", 1, Collocation::none},
+                                                            {"GROUP", 2, Collocation::group},
+                                                            {"NODE", 3, Collocation::node},
+                                                            {"YES", 1, Collocation::node},
+                                                            {"FILESPACE", 2, Collocation::filespace}}));
+    add(K::copyPools, poolsOrNone(request.copyPools), nullptr, ADM_INV_STGPOOL_NAME);
+    add(K::activePools, poolsOrNone(request.activePools), nullptr, ADM_INV_STGPOOL_NAME);
+    add(K::copyContinue, aYesNo(pool.copyContinues));
+    add(K::reclaim, aNumber(pool.reclaimPct, 1, 100));
+    add(K::maxScratch, aNumber(pool.maxScratch, 0, 100'000'000));
+    add(K::reuseDelay, aNumber(pool.reuseDelayDays, 0, 9999));
+    add(K::overflowLocation, aText(pool.overflowLocation, SIZE_MAX));
+    add(K::migDelay, aNumber(pool.migrationDelayDays, 0, 9999));
+    add(K::migContinue, aYesNo(pool.migrationContinues));
+    add(K::crcData, aYesNo(pool.hasCrc));
+    add(K::reclaimProcess, aNumber(pool.reclaimProcesses, 1, 999));
+    add(K::offsiteReclaimLimit, aLimit(pool.offsiteReclaimLimit));
+    add(K::verifyData, aWord<std::uint16_t>(pool.verifies, {{"YES", 1, 1}, {"NEVER", 5, 0}}));
+    add(K::shred, aNumber(pool.shredCount, 0, 10));
     return keywords;
 }
 
@@ -255,16 +252,15 @@ static AdmRc definePool(admCmdDesc& cmd)
 {
     PoolRequest request;
     std::vector<AdmKeyword> keywords = keywordsOf(request);
-    keywords.push_back({"POOLTYPE", 2,
-                        aWord<PoolType>(request.type, {{"PRIMARY", 2, PoolType::primary},
-                                                       {"COPY", 2, PoolType::copy},
-                                                       {"ACTIVEDATA", 6, PoolType::activeData}})});
+    keywords.push_back({"POOLTYPE", aWord<PoolType>(request.type, {{"PRIMARY", 2, PoolType::primary},
+                                                                   {"COPY", 2, PoolType::copy},
+                                                                   {"ACTIVEDATA", 6, PoolType::activeData}})});
     keywords.push_back(
-        {"DATAFORMAT", 5,
+        {"DATAFORMAT",
          aWord<std::uint16_t>(
              request.pool.format,
              {{"NONBLOCK", 3, 2}, {"NATIVE", 3, 0}, {"NETAPPDUMP", 7, 1}, {"CELERRADUMP", 8, 4}, {"NDMPDUMP", 5, 5}})});
-    keywords.push_back({"RECLAMATIONTYPE", 12,
+    keywords.push_back({"RECLAMATIONTYPE",
                         aWord<std::uint16_t>(request.pool.reclamationType, {{"THRESHOLD", 6, 0}, {"SNAPLOCK", 4, 1}})});
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(request.pool.name), aPattern(request.className)}, keywords))
         return rc;

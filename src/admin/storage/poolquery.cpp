@@ -216,8 +216,7 @@ static AdmRc queryPool(admCmdDesc& cmd)
                                                                  {"COPY", 2, PoolType::copy},
                                                                  {"ACTIVEDATA", 6, PoolType::activeData}})(text);
     };
-    if (const AdmRc rc =
-            admOperands(cmd, 0, {aPattern(pattern)}, {{"POOLTYPE", 2, aType}, {"FORMAT", 1, aFormat(format)}}))
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"POOLTYPE", aType}, {"FORMAT", aFormat(format)}}))
         return rc;
     if (pattern.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, pattern);
     std::vector<PoolView> found;

@@ -317,7 +317,7 @@ static AdmRc reconcileVolumes(admCmdDesc& cmd)
 {
     std::string pattern = "*";
     bool fixes = false;
-    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FIX", 1, aYesNo(fixes)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FIX", aYesNo(fixes)}})) return rc;
     if (pattern.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_DEVCLASS_NAME, pattern);
     const AdmNames wanted = admNames(pattern);
     const std::vector<DevClassPointer> classes = pvrAllDevClasses();

@@ -15,14 +15,14 @@ struct RestoreOperands : PoolRestoreRequest {
 
 static std::vector<AdmKeyword> keywordsOf(RestoreOperands& request)
 {
-    return {{"COPYSTGPOOL", 4, aName(request.copyPool, ssLongestName)},
-            {"ACTIVEDATAONLY", 11, aYesNo(request.isInActivePools)},
-            {"ACTIVEDATAPOOL", 11, aName(request.activePool, ssLongestName)},
-            {"NEWSTGPOOL", 3, aName(request.newPool, ssLongestName)},
-            {"MAXPROCESS", 5, aNumber(request.processes, 1, 999)},
-            {"PREVIEW", 1, aYesNo(request.isPreview)},
-            {"FOREGROUND", 2, aYesNo(request.waits)},
-            {"WAIT", 1, aYesNo(request.waits)}};
+    return {{"COPYSTGPOOL", aName(request.copyPool, ssLongestName)},
+            {"ACTIVEDATAONLY", aYesNo(request.isInActivePools)},
+            {"ACTIVEDATAPOOL", aName(request.activePool, ssLongestName)},
+            {"NEWSTGPOOL", aName(request.newPool, ssLongestName)},
+            {"MAXPROCESS", aNumber(request.processes, 1, 999)},
+            {"PREVIEW", aYesNo(request.isPreview)},
+            {"FOREGROUND", aYesNo(request.waits)},
+            {"WAIT", aYesNo(request.waits)}};
 }
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------

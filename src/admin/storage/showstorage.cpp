@@ -102,7 +102,7 @@ static AdmRc showVolumeInUse(admCmdDesc& cmd)
     PoolVolume volume;
     bool removes = false;
     tmTxn txn(HERE);
-    if (const AdmRc rc = readVolume(cmd, txn, volume, {{"REMOVE", 6, aWord<bool>(removes, {{"YES", 3, true}})}}))
+    if (const AdmRc rc = readVolume(cmd, txn, volume, {{"REMOVE", aWord<bool>(removes, {{"YES", 3, true}})}}))
         return rc;
     if (volume.strategy != Strategy::sequential) {
         outPrintf(cmd.out, "Volume %s is not sequential.~", volume.name.c_str());

@@ -45,7 +45,7 @@ static AdmRc queryStatus(admCmdDesc& cmd)
 {
     AdmFormat format = AdmFormat::standard;
     ShredView view;
-    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", 1, aFormat(format)}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", aFormat(format)}})) return rc;
     if (const BfRc rc = readView(view)) return bfReply(cmd, rc);
     AdmTable<ShredView>(cmd, columns, format).put(view);
     return RC_OK;
@@ -57,10 +57,9 @@ static AdmRc shredData(admCmdDesc& cmd)
     request.out = cmd.out;
     if (const AdmRc rc = admOperands(
             cmd, 0, {},
-            {{"DURATION", 2, aNumber(request.minutes, 1, 9999)},
-             {"WAIT", 1, aYesNo(request.waits)},
-             {"IOERROR", 7,
-              aWord<bool>(request.ignoresErrors, {{"SHREDFAILURE", 6, false}, {"SHREDSUCCESS", 6, true}})}}))
+            {{"DURATION", aNumber(request.minutes, 1, 9999)},
+             {"WAIT", aYesNo(request.waits)},
+             {"IOERROR", aWord<bool>(request.ignoresErrors, {{"SHREDFAILURE", 6, false}, {"SHREDSUCCESS", 6, true}})}}))
         return rc;
     if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
     ProcessNumber process = 0;

@@ -151,7 +151,7 @@ static bool isForPools(const admCmdDesc& cmd)
                        [](const admToken& token) { return !token.isKeyword && admFits(token.text, "STG", 3); });
 }
 
-static AdmKeyword poolKeyword(std::string& pool) { return {"STGPOOL", 7, aName(pool, ssLongestName)}; }
+static AdmKeyword poolKeyword(std::string& pool) { return {"STGPOOL", aName(pool, ssLongestName)}; }
 
 static constexpr std::size_t longestPrefix = 250;
 
@@ -172,14 +172,14 @@ static AdmRc readTrigger(admCmdDesc& cmd, const Kind*& kind, TriggerRow& trigger
     const auto aMaximum = [&](std::string_view text) { // the kind has been read before
         return aNumber(trigger.maxMegabytes, 0, kind->mostMegabytes)(text);
     };
-    std::vector<AdmKeyword> keywords{{"EXPANSIONPREFIX", 3, aText(trigger.prefix, longestPrefix)},
-                                     {"FULLPCT", 1, aNumber(trigger.fullPct, 0, 99)},
-                                     {"SPACEEXPANSION", 5, aNumber(trigger.expansionPct, 0, 200)}};
+    std::vector<AdmKeyword> keywords{{"EXPANSIONPREFIX", aText(trigger.prefix, longestPrefix)},
+                                     {"FULLPCT", aNumber(trigger.fullPct, 0, 99)},
+                                     {"SPACEEXPANSION", aNumber(trigger.expansionPct, 0, 200)}};
     if (isForPools(cmd)) {
         keywords.push_back(poolKeyword(trigger.copyPrefix));
     } else {
-        keywords.push_back({"MIRRORPREFIXES", 6, aPrefixPair(trigger)});
-        keywords.push_back({"MAXIMUMSIZE", 3, aMaximum});
+        keywords.push_back({"MIRRORPREFIXES", aPrefixPair(trigger)});
+        keywords.push_back({"MAXIMUMSIZE", aMaximum});
     }
     if (const AdmRc rc = admOperands(cmd, 1, {aKind(kind)}, keywords)) return rc;
     trigger.name = kind->name;
@@ -332,8 +332,8 @@ static AdmRc queryTrigger(admCmdDesc& cmd)
     const Kind* kind = nullptr;
     std::string pool;
     AdmFormat format = AdmFormat::standard;
-    std::vector<AdmKeyword> keywords{{"FORMAT", 1, aFormat(format)}};
-    if (isForPools(cmd)) keywords.push_back({"STGPOOL", 7, aPattern(pool)});
+    std::vector<AdmKeyword> keywords{{"FORMAT", aFormat(format)}};
+    if (isForPools(cmd)) keywords.push_back({"STGPOOL", aPattern(pool)});
     if (const AdmRc rc = admOperands(cmd, 1, {aKind(kind)}, keywords)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         const AdmNames wanted = admNames(kind->name + pool);

@@ -511,19 +511,19 @@ static AdmRc auditVolume(admCmdDesc& cmd)
     int recoveryMode = 0; // there is only the normal one
     const auto aFix = aWord<Fix>(options.fix, {{"YES", 1, Fix::yes}, {"NO", 1, Fix::no}, {"PREVIEW", 3, Fix::preview}});
     if (const AdmRc rc = admOperands(cmd, 0, {aText(wanted.volume, SIZE_MAX)},
-                                     {{"FIX", 1, aFix},
-                                      {"RTRVLOGICAL", 7, aYesNo(options.takesFiles)},
-                                      {"RTRVPHYSICALFILE", 8, aYesNo(options.takesPhysical)},
-                                      {"FORCEDELETION", 8, aYesNo(options.forcesDeletion)},
-                                      {"BYPASSIO", 8, aYesNo(options.bypassesIo)},
-                                      {"USEOBJECTRANGE", 10, aYesNo(options.keepsToRange)},
-                                      {"RECOVERYMODE", 9, aWord<int>(recoveryMode, {{"NORMAL", 3, 0}})},
-                                      {"QUIET", 1, aYesNo(options.isQuiet)},
-                                      {"SKIPPARTIAL", 5, aYesNo(options.skipsPartial)},
-                                      {"FROMDATE", 5, aDate(wanted.from)},
-                                      {"TODATE", 3, aDate(wanted.to)},
-                                      {"STGPOOL", 4, aName(wanted.pool, ssLongestName)},
-                                      {"MAXPROCESSES", 4, aNumber(wanted.processes, 1, 999)}}))
+                                     {{"FIX", aFix},
+                                      {"RTRVLOGICAL", aYesNo(options.takesFiles)},
+                                      {"RTRVPHYSICALFILE", aYesNo(options.takesPhysical)},
+                                      {"FORCEDELETION", aYesNo(options.forcesDeletion)},
+                                      {"BYPASSIO", aYesNo(options.bypassesIo)},
+                                      {"USEOBJECTRANGE", aYesNo(options.keepsToRange)},
+                                      {"RECOVERYMODE", aWord<int>(recoveryMode, {{"NORMAL", 3, 0}})},
+                                      {"QUIET", aYesNo(options.isQuiet)},
+                                      {"SKIPPARTIAL", aYesNo(options.skipsPartial)},
+                                      {"FROMDATE", aDate(wanted.from)},
+                                      {"TODATE", aDate(wanted.to)},
+                                      {"STGPOOL", aName(wanted.pool, ssLongestName)},
+                                      {"MAXPROCESSES", aNumber(wanted.processes, 1, 999)}}))
         return rc;
     if (const AdmRc rc = findVolumes(cmd, wanted, volumes)) return rc;
     if (const AdmRc rc = checkOptions(cmd, options)) return rc;

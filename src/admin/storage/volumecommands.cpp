@@ -174,12 +174,12 @@ static AdmRc defineVolume(admCmdDesc& cmd)
     Definition definition;
     VolumeRequest& volume = definition.volume;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(volume.pool), aText(volume.name, SIZE_MAX)},
-                                     {{"ACCESS", 3, anAccess(volume.access)},
-                                      {"LOCATION", 2, aText(volume.location, SIZE_MAX)},
-                                      {"FORMATSIZE", 1, aNumber(definition.megabytes, 1, UINT32_MAX)},
-                                      {"NUMBEROFVOLUMES", 1, aNumber(definition.count, 1, 256)},
-                                      {"FOREGROUND", 2, aYesNo(definition.waits)},
-                                      {"WAIT", 1, aYesNo(definition.waits)}}))
+                                     {{"ACCESS", anAccess(volume.access)},
+                                      {"LOCATION", aText(volume.location, SIZE_MAX)},
+                                      {"FORMATSIZE", aNumber(definition.megabytes, 1, UINT32_MAX)},
+                                      {"NUMBEROFVOLUMES", aNumber(definition.count, 1, 256)},
+                                      {"FOREGROUND", aYesNo(definition.waits)},
+                                      {"WAIT", aYesNo(definition.waits)}}))
         return rc;
     if (const AdmRc rc = admDemandStorage(cmd, volume.pool)) return rc;
     if (!admIsObjectName(volume.pool, ssLongestName))
@@ -260,16 +260,16 @@ static AdmRc updateVolume(admCmdDesc& cmd)
         return true;
     };
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)},
-                                     {{"ACCESS", 3, newAccess},
-                                      {"ORMSTATE", 5, aJourneyState(journey), DRM_INV_PARAMETER_VALUE},
-                                      {"ORMDATE", 4, aJourneyDate(journey, aDate(journey.since)), CS_INV_DATE},
-                                      {"ORMTIME", 4, aJourneyDate(journey, aTime(journey.since)), CS_INV_TIME},
-                                      {"LOCATION", 2, newLocation},
-                                      {"WHERESTGPOOL", 8, aPattern(filter.pool)},
-                                      {"WHEREDEVCLASS", 8, aPattern(filter.className)},
-                                      {"WHEREACCESS", 8, accessList(filter.accesses)},
-                                      {"WHERESTATUS", 7, stateList(filter.states)},
-                                      {"PREVIEW", 1, aYesNo(previews)}}))
+                                     {{"ACCESS", newAccess},
+                                      {"ORMSTATE", aJourneyState(journey), DRM_INV_PARAMETER_VALUE},
+                                      {"ORMDATE", aJourneyDate(journey, aDate(journey.since)), CS_INV_DATE},
+                                      {"ORMTIME", aJourneyDate(journey, aTime(journey.since)), CS_INV_TIME},
+                                      {"LOCATION", newLocation},
+                                      {"WHERESTGPOOL", aPattern(filter.pool)},
+                                      {"WHEREDEVCLASS", aPattern(filter.className)},
+                                      {"WHEREACCESS", accessList(filter.accesses)},
+                                      {"WHERESTATUS", stateList(filter.states)},
+                                      {"PREVIEW", aYesNo(previews)}}))
         return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
     if (!access && !location && !journey) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);

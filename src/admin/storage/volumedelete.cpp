@@ -240,9 +240,9 @@ static AdmRc deleteVolume(admCmdDesc& cmd)
     StoragePool pool;
     std::string name;
     bool discards = false, waits = false, hasData = false;
-    if (const AdmRc rc = admOperands(
-            cmd, 1, {aText(name, SIZE_MAX)},
-            {{"DISCARDDATA", 7, aYesNo(discards)}, {"FOREGROUND", 2, aYesNo(waits)}, {"WAIT", 1, aYesNo(waits)}}))
+    if (const AdmRc rc =
+            admOperands(cmd, 1, {aText(name, SIZE_MAX)},
+                        {{"DISCARDDATA", aYesNo(discards)}, {"FOREGROUND", aYesNo(waits)}, {"WAIT", aYesNo(waits)}}))
         return rc;
     {
         tmTxn txn(HERE);

@@ -143,11 +143,11 @@ static AdmRc generateVolumeList(admCmdDesc& cmd)
     };
     if (const AdmRc rc =
             admOperands(cmd, 0, {aText(wanted.volume, ssLongestVolName)},
-                        {{"STGPOOL", 3, aPattern(wanted.pool)},
-                         {"POOLTYPE", 2, aType},
-                         {"CMD", 2, aText(wanted.command, SIZE_MAX)},
-                         {"CMDFILENAME", 4, aText(wanted.file, ssLongestVolName)},
-                         {"FORMAT", 1, aWord<bool>(wanted.makesCommands, {{"STANDARD", 1, false}, {"CMD", 1, true}})}}))
+                        {{"STGPOOL", aPattern(wanted.pool)},
+                         {"POOLTYPE", aType},
+                         {"CMD", aText(wanted.command, SIZE_MAX)},
+                         {"CMDFILENAME", aText(wanted.file, ssLongestVolName)},
+                         {"FORMAT", aWord<bool>(wanted.makesCommands, {{"STANDARD", 1, false}, {"CMD", 1, true}})}}))
         return rc;
     if (wanted.pool.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, wanted.pool);
     if (const AdmRc rc = checkCommandText(cmd, wanted)) return rc;

@@ -205,11 +205,11 @@ static AdmRc queryVolume(admCmdDesc& cmd)
     std::string name = "*";
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(cmd, 0, {aText(name, SIZE_MAX)},
-                                     {{"FORMAT", 1, aFormat(format)},
-                                      {"STGPOOL", 3, aPattern(filter.pool)},
-                                      {"DEVCLASS", 3, aPattern(filter.className)},
-                                      {"ACCESS", 3, accessList(filter.accesses)},
-                                      {"STATUS", 2, stateList(filter.states)}}))
+                                     {{"FORMAT", aFormat(format)},
+                                      {"STGPOOL", aPattern(filter.pool)},
+                                      {"DEVCLASS", aPattern(filter.className)},
+                                      {"ACCESS", accessList(filter.accesses)},
+                                      {"STATUS", stateList(filter.states)}}))
         return rc;
     std::vector<VolumeView> found;
     if (const AdmRc rc = ssFindVolumes(cmd, name, filter, found)) return rc;

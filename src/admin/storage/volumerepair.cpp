@@ -136,7 +136,7 @@ static AdmRc repairVolumes(admCmdDesc& cmd)
     bool resets = false;
     std::vector<PoolVolume> volumes(1);
     if (const AdmRc rc =
-            admOperands(cmd, 0, {}, {{"VOLNAME", 4, aText(name, ssLongestVolName)}, {"RESET", 5, aYesNo(resets)}}))
+            admOperands(cmd, 0, {}, {{"VOLNAME", aText(name, ssLongestVolName)}, {"RESET", aYesNo(resets)}}))
         return rc;
     if (procIsRunning(process)) {
         outPrintf(cmd.out, "%s: storage volumes are already being repaired.~", cmd.name.c_str());

@@ -26,7 +26,7 @@ static AdmRc htmlCommand(admCmdDesc& cmd)
     std::optional<std::string> sent;
     HtVisitor visitor;
     if (const AdmRc rc = admOperands(cmd, 0, {aText(url, 2000)},
-                                     {{"PROXYURL", 8, aText(visitor.proxy, 2000)}, {"POST", 4, aText(sent, 2000)}}))
+                                     {{"PROXYURL", aText(visitor.proxy, 2000)}, {"POST", aText(sent, 2000)}}))
         return rc;
     if (!options.webInterface) {
         outTextf(cmd.out, HT_HTTP_NOTSUPP);

@@ -120,10 +120,9 @@ static AdmRc idDefineGroup(admCmdDesc& cmd)
 {
     IdGroup group{.name = idMainGroup};
     if (isTooShort(cmd, 3)) return RC_SYNTAX;
-    if (const AdmRc rc = admOperands(cmd, 0, {aWebName(group.name)},
-                                     {{"TITLE", 1, aTitle(group.title)},
-                                      {"ICON", 1, aFile(group.icon)},
-                                      {"HELP", 1, aText(group.help, longestFile)}}))
+    if (const AdmRc rc = admOperands(
+            cmd, 0, {aWebName(group.name)},
+            {{"TITLE", aTitle(group.title)}, {"ICON", aFile(group.icon)}, {"HELP", aText(group.help, longestFile)}}))
         return rc;
     return store(cmd, {"Group", group.name, "Group " + group.name + " " + titled(group.title) + " added."},
                  [&group](tmTxnDesc* txn) { return idGroups.insert(txn, group); });
@@ -158,12 +157,11 @@ static AdmRc idDefineGroupMember(admCmdDesc& cmd)
     std::optional<IdMember> type;
     std::optional<std::uint32_t> sequence;
     if (const AdmRc rc = admOperands(cmd, 0, {aWebName(member.group)},
-                                     {{"MEMBER", 1, aWebName(member.name)},
-                                      {"SEQUENCE", 3, aSequence(sequence)},
-                                      {"TYPE", 1,
-                                       aWord<IdMember>(type, {{"GROUP", 1, IdMember::group},
-                                                              {"CLASS", 1, IdMember::ofClass},
-                                                              {"TASK", 1, IdMember::task}})}}))
+                                     {{"MEMBER", aWebName(member.name)},
+                                      {"SEQUENCE", aSequence(sequence)},
+                                      {"TYPE", aWord<IdMember>(type, {{"GROUP", 1, IdMember::group},
+                                                                      {"CLASS", 1, IdMember::ofClass},
+                                                                      {"TASK", 1, IdMember::task}})}}))
         return rc;
     if (member.name.empty()) return refuse(cmd, "Member name was not specified.");
     if (!type) return refuse(cmd, "Member type was not specified.");
@@ -221,24 +219,24 @@ static AdmRc idDefineClass(admCmdDesc& cmd)
     std::string contains;
     if (isTooShort(cmd, 4)) return RC_SYNTAX;
     if (const AdmRc rc = admOperands(cmd, 1, {aWebName(one.name)},
-                                     {{"TITLE", 2, aTitle(one.title)},
-                                      {"TABLE", 2, aCapital(one.table, longestText)},
-                                      {"KEYCOLUMN", 3, aColumnList(one.keys)},
-                                      {"WHERE", 1, aStatement(one.where)},
-                                      {"PARENTCLASSES", 8, aColumnList(one.parentClasses)},
-                                      {"PARENTCOLUMNS", 8, aColumnList(one.parentColumns)},
-                                      {"ATTRIBUTECOLUMNS", 4, aColumnList(one.attributes)},
-                                      {"CLASSICON", 6, aFile(one.classIcon)},
-                                      {"OBJICON", 4, aFile(one.objectIcon)},
-                                      {"CONTAINS", 4, aColumnList(contains)},
-                                      {"SINGLEOBJECT", 8, aYesNo(one.singleObject)},
-                                      {"SINGLEOPERATION", 8, aYesNo(one.singleOperation)},
-                                      {"OPENACTION", 4, aCapital(one.openAction, longestFile)},
-                                      {"TEXTLINES", 4, aStatement(one.textLines)},
-                                      {"DESCCOLUMN", 5, aColumnList(one.descriptions)},
-                                      {"LINKCOLUMN", 5, aCapital(one.link, longestName)},
-                                      {"CLASSHELP", 6, aText(one.classHelp, longestFile)},
-                                      {"OBJHELP", 4, aText(one.objectHelp, longestFile)}}))
+                                     {{"TITLE", aTitle(one.title)},
+                                      {"TABLE", aCapital(one.table, longestText)},
+                                      {"KEYCOLUMN", aColumnList(one.keys)},
+                                      {"WHERE", aStatement(one.where)},
+                                      {"PARENTCLASSES", aColumnList(one.parentClasses)},
+                                      {"PARENTCOLUMNS", aColumnList(one.parentColumns)},
+                                      {"ATTRIBUTECOLUMNS", aColumnList(one.attributes)},
+                                      {"CLASSICON", aFile(one.classIcon)},
+                                      {"OBJICON", aFile(one.objectIcon)},
+                                      {"CONTAINS", aColumnList(contains)},
+                                      {"SINGLEOBJECT", aYesNo(one.singleObject)},
+                                      {"SINGLEOPERATION", aYesNo(one.singleOperation)},
+                                      {"OPENACTION", aCapital(one.openAction, longestFile)},
+                                      {"TEXTLINES", aStatement(one.textLines)},
+                                      {"DESCCOLUMN", aColumnList(one.descriptions)},
+                                      {"LINKCOLUMN", aCapital(one.link, longestName)},
+                                      {"CLASSHELP", aText(one.classHelp, longestFile)},
+                                      {"OBJHELP", aText(one.objectHelp, longestFile)}}))
         return rc;
     if (one.table == "$NONE") one.table.clear();
     const IdNames contents = idList(contains);
@@ -303,17 +301,16 @@ static AdmRc idDefineOperation(admCmdDesc& cmd)
     std::optional<std::uint32_t> sequence;
     std::optional<std::uint8_t> rights;
     if (const AdmRc rc = admOperands(cmd, 2, {aWebName(operation.ofClass), aWebName(operation.name)},
-                                     {{"TITLE", 2, aTitle(operation.title)},
-                                      {"SEQUENCE", 3, aSequence(sequence)},
-                                      {"TYPE", 2,
-                                       aWord<IdOpKind>(operation.kind, {{"OBJECTOP", 2, forObject},
-                                                                        {"MANAGEDOBJECTOP", 2, forManaged},
-                                                                        {"NONMANAGEDOBJECTOP", 2, forUnmanaged},
-                                                                        {"CLASSOP", 2, forClass},
-                                                                        {"CONSTRUCTOR", 2, constructor}})},
-                                      {"AUTHORITY", 4, aRightList(rights)},
-                                      {"ICON", 1, aFile(operation.icon)},
-                                      {"HELP", 1, aText(operation.help, longestFile)}}))
+                                     {{"TITLE", aTitle(operation.title)},
+                                      {"SEQUENCE", aSequence(sequence)},
+                                      {"TYPE", aWord<IdOpKind>(operation.kind, {{"OBJECTOP", 2, forObject},
+                                                                                {"MANAGEDOBJECTOP", 2, forManaged},
+                                                                                {"NONMANAGEDOBJECTOP", 2, forUnmanaged},
+                                                                                {"CLASSOP", 2, forClass},
+                                                                                {"CONSTRUCTOR", 2, constructor}})},
+                                      {"AUTHORITY", aRightList(rights)},
+                                      {"ICON", aFile(operation.icon)},
+                                      {"HELP", aText(operation.help, longestFile)}}))
         return rc;
     if (operation.title == idNoTitle) return refuse(cmd, "Title Not Specified.");
     operation.rights = rights.value_or(idAnybody);
@@ -358,17 +355,16 @@ static AdmRc idDefineParameter(admCmdDesc& cmd)
                                              {"COMMAND", 1, command},
                                              {"TEXTEDIT", 4, textLines},
                                              {"INFORMATIONAL", 3, information}});
-    if (const AdmRc rc = admOperands(
-            cmd, 2, {aWebName(parm.ofClass), aWebName(parm.operation)},
-            {{"NAME", 1, aWebName(parm.name)},
-             {"TYPE", 1, input},
-             {"VALUE", 1, aStatement(parm.value)},
-             {"LENGTH", 1, aNumber(length, 1, 32767)},
-             {"DEFAULT", 1, aStatement(parm.usual)},
-             {"FORMAT", 4,
-              aWord<IdFormat>(format, {{"KEYWORD", 1, IdFormat::keyword}, {"POSITIONAL", 1, IdFormat::positional}})},
-             {"SEQUENCE", 3, aSequence(sequence)},
-             {"TITLE", 2, aTitle(parm.title)}}))
+    if (const AdmRc rc = admOperands(cmd, 2, {aWebName(parm.ofClass), aWebName(parm.operation)},
+                                     {{"NAME", aWebName(parm.name)},
+                                      {"TYPE", input},
+                                      {"VALUE", aStatement(parm.value)},
+                                      {"LENGTH", aNumber(length, 1, 32767)},
+                                      {"DEFAULT", aStatement(parm.usual)},
+                                      {"FORMAT", aWord<IdFormat>(format, {{"KEYWORD", 1, IdFormat::keyword},
+                                                                          {"POSITIONAL", 1, IdFormat::positional}})},
+                                      {"SEQUENCE", aSequence(sequence)},
+                                      {"TITLE", aTitle(parm.title)}}))
         return rc;
     if (!type && !format) return refuse(cmd, "Parameter type not specified.");
     parm.input = type.value_or(text);
@@ -399,11 +395,11 @@ static AdmRc idDefineTask(admCmdDesc& cmd)
     IdTask task;
     if (isTooShort(cmd, 4)) return RC_SYNTAX;
     if (const AdmRc rc = admOperands(cmd, 1, {aWebName(task.name)},
-                                     {{"TITLE", 1, aTitle(task.title)},
-                                      {"CLASS", 1, aWebName(task.ofClass)},
-                                      {"INTRO", 2, aTitle(task.intro)},
-                                      {"ICON", 2, aFile(task.icon)},
-                                      {"HELP", 1, aText(task.help, longestFile)}}))
+                                     {{"TITLE", aTitle(task.title)},
+                                      {"CLASS", aWebName(task.ofClass)},
+                                      {"INTRO", aTitle(task.intro)},
+                                      {"ICON", aFile(task.icon)},
+                                      {"HELP", aText(task.help, longestFile)}}))
         return rc;
     return store(cmd, {"Task", task.name, "Task " + task.name + " " + titled(task.title) + " added."},
                  [&task](tmTxnDesc* txn) { return idTasks.insert(txn, task); });
@@ -429,13 +425,12 @@ static AdmRc idDefineTaskMember(admCmdDesc& cmd)
     using enum IdTaskStep;
     IdTaskMember member;
     std::optional<std::uint32_t> sequence;
-    if (const AdmRc rc = admOperands(
-            cmd, 1, {aWebName(member.task)},
-            {{"MEMBER", 1, aWebName(member.name)},
-             {"SEQUENCE", 3, aSequence(sequence)},
-             {"TYPE", 1,
-              aWord<IdTaskStep>(member.type,
-                                {{"OPERASTION", 1, operation}, {"OPERATION", 1, operation}, {"TASK", 1, task}})}}))
+    if (const AdmRc rc = admOperands(cmd, 1, {aWebName(member.task)},
+                                     {{"MEMBER", aWebName(member.name)},
+                                      {"SEQUENCE", aSequence(sequence)},
+                                      {"TYPE", aWord<IdTaskStep>(member.type, {{"OPERASTION", 1, operation},
+                                                                               {"OPERATION", 1, operation},
+                                                                               {"TASK", 1, task}})}}))
         return rc;
     if (member.name.empty()) return refuse(cmd, "Member name was not specified.");
     return store(cmd, {"Task member", member.name, "Member " + member.name + " added to task " + member.task + "."},
