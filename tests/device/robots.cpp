@@ -380,6 +380,7 @@ TEST_F(Robots, CleanTheirDrives)
     runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=CLEANER CLEANINGS=3 CHECKLABEL=BARCODE",
              MMS_AUTO_CHECKIN_COMPLETED);
     EXPECT_EQ(volumes(), (Rows{{"CLN001L1", "Cleaner", ""}}));
+    for (unsigned pass = 1; pass <= 9; pass++) pointFail("scsi.clean.rest", 1, pass); // these drives need no time
     runUntil("CLEAN DRIVE ROBOT D1", MMS_CLEANING_COMPLETED);
     EXPECT_EQ(run("SELECT CLEANINGS_LEFT FROM LIBVOLUMES").rows, (Rows{{"2"}}));
     EXPECT_EQ(library.barcodeIn("slot0"), "CLN001L1");
@@ -411,6 +412,7 @@ TEST_F(Robots, CleanTheirDrives)
     }
     storeFile();
     useDrive("0");
+    pointsForget();
 }
 
 TEST_F(Robots, GiveOutWhatGoesToTheVaultOrAShelf)
@@ -641,6 +643,25 @@ TEST_F(NewAndOldRobots, GoOnWhileSomethingMayBeRead)
     copyAll();
     user.join();
     EXPECT_NE(library.barcodeIn("drive1"), "");
+}
+
+TEST_F(Robots, FindTheirDrivesUnderEachOthersNames)
+{
+    const std::string file = library.folder / "library";
+    const auto detect = [this](const std::string& drive, const std::string& more, AdmRc rc) {
+        run("UPDATE PATH SERVER1 " + drive + " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT AUTODETECT=YES" + more, rc);
+    };
+    run("UPDATE PATH SERVER1 D0 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT ONLINE=NO");
+    detect("D1", " DEVICE=" + library.drive(0), RC_SYNTAX); // that is D0
+    std::string text;
+    ASSERT_EQ(fileReadAll(file, text), 0);
+    text.replace(text.find("VD0"), 3, "VD?");
+    text.replace(text.find("VD1"), 3, "VD0");
+    text.replace(text.find("VD?"), 3, "VD1");
+    ASSERT_EQ(fileReplace(file, text), 0);
+    detect("D0", " ONLINE=YES", RC_OK);
+    detect("D1", "", RC_OK);
+    EXPECT_EQ(run("SELECT DRIVE_NAME, DRIVE_SERIAL FROM DRIVES").rows, (Rows{{"D0", "VD1"}, {"D1", "VD0"}}));
 }
 
 TEST_F(Robots, WatchADriveThatDoesNotAnswer)

@@ -248,12 +248,24 @@ MmsRc MmsDeleteLibrary(tmTxnDesc* txn, const std::string& name)
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-static MmsRc checkSerial(tmTxnDesc* txn, const Drive& drive)
+// Also by a path that is offline, which can come online without being asked again.
+static std::string serialNow(const Drive& drive)
+{
+    const MmsPaths* const paths = mmsPaths();
+    std::string device;
+    if (paths) (void)paths->find(drive.library, drive.name, device);
+    return MmsAskDevice(device).identity.serial;
+}
+
+// No two drives have the same serial number. The recorded one can be out of date, as when device names have changed: if
+// this drive's device has told its own (`isTold`), the other drive's device is asked, too.
+static MmsRc checkSerial(tmTxnDesc* txn, const Drive& drive, bool isTold = false)
 {
     if (drive.serial.value_or("").empty()) return mmsOk;
     int rc;
     for (const Drive& other : drives.scan(txn, rc, drive.library))
-        if (other.name != drive.name && other.serial == drive.serial) return mmsSerialExists;
+        if (other.name != drive.name && other.serial == drive.serial && (!isTold || serialNow(other) == other.serial))
+            return mmsSerialExists;
     return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
 }
 
@@ -264,12 +276,6 @@ static MmsRc checkElement(tmTxnDesc* txn, const Drive& drive)
     for (const Drive& other : drives.scan(txn, rc, drive.library))
         if (other.name != drive.name && other.element == drive.element) return mmsElementInUse;
     return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
-}
-
-static MmsRc checkOthers(tmTxnDesc* txn, const Drive& drive)
-{
-    const MmsRc rc = checkSerial(txn, drive);
-    return rc ? rc : checkElement(txn, drive);
 }
 
 // Nobody else is to wait for the library's answer. So it is asked before the lock, and then the rows are read again.
@@ -288,7 +294,8 @@ static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& driv
     if (const MmsRc rc = describe()) return rc;
     if (!all) return mmsOk;
     if (!drive.element && all->size() == 1) drive.element = all->front().address;
-    return checkOthers(txn, drive);
+    const MmsRc rc = checkSerial(txn, drive);
+    return rc ? rc : checkElement(txn, drive);
 }
 
 MmsRc MmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
@@ -341,7 +348,7 @@ static MmsRc identify(tmTxnDesc* txn, LibraryType type, Drive& drive, const MmsD
     if (device.type != DeviceType::none) drive.deviceType = static_cast<std::uint32_t>(device.type);
     const auto identify = MmsTypeOf(type).identifyDrive;
     const MmsRc rc = identify ? identify(drive, device) : mmsOk;
-    return rc ? rc : checkOthers(txn, drive);
+    return rc ? rc : checkSerial(txn, drive, true);
 }
 
 static MmsRc tellIfBusy(tmTxnDesc* txn, const Drive& drive)

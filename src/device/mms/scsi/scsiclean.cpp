@@ -4,6 +4,7 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "platform/point.h"
 
 static constexpr std::size_t leftAt = 4; // in the use data
 
@@ -61,15 +62,16 @@ static bool isReady(const std::string& device)
     return !MediumDrive::open(device, drive) && !drive->testReady();
 }
 
-// The drive gives the cartridge back when it is clean. One that it can read is none for cleaning.
+// The drive gives the cartridge back when it is clean; asked too early, some give it back before they have begun. One
+// that the drive can read is none for cleaning.
 static MmsRc awaitEnd(const MmsDrive& drive, std::uint16_t element, std::uint16_t home)
 {
     static constexpr std::uint64_t longestNs = 300'000'000'000;
-    static constexpr std::uint32_t shortestMs = 500, longestMs = 10'000;
+    static constexpr std::uint32_t firstMs = 15'000, nextMs = 10'000;
     const std::uint64_t end = clockMonotonicNs() + longestNs;
     const std::string& library = drive.definition().library;
-    for (std::uint32_t pauseMs = shortestMs;; pauseMs = std::min(2 * pauseMs, longestMs)) {
-        (void)pkDelayThread(pauseMs);
+    for (std::uint32_t pauseMs = firstMs;; pauseMs = nextMs) {
+        (void)pkDelayThread(POINT("scsi.clean.rest") ? 1 : pauseMs);
         if (isReady(drive.device())) return mmsWrongStatus;
         const int code = ScsiMoveMedium(library, element, home, nullptr, true);
         if (!code || code == compSourceEmpty) return mmsOk;
