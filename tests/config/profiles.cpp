@@ -102,8 +102,8 @@ TEST(ConfigurationManager, HandsOutPasswordsThatTheirOwnersChange)
     TestServer server;
     server.addSystemAdmin("ADMIN", "admin");
     AdminClient admin(server.connect(), asAdmin("ADMIN"), "admin");
-    for (const char* command :
-         {"set configmanager on", "define profile all", "define profassociation all admins=admin"})
+    for (const char* command : {"set configmanager on", "define profile all",
+                                "define profassociation all admins=admin servergroups=*", "define servergroup near"})
         EXPECT_EQ(admin.run(command).rc, RC_OK) << command;
     const auto version = [] {
         const tmTxn txn(HERE);
@@ -114,6 +114,7 @@ TEST(ConfigurationManager, HandsOutPasswordsThatTheirOwnersChange)
     const std::uint64_t before = version();
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, "ADMIN", "ANOTHER"); }), admOk);
     EXPECT_NE(version(), before);
+    EXPECT_EQ(admin.run("delete servergroup near", {.confirms = true}).rc, RC_CONFIRM); // managed servers lose it, too
 }
 
 TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)

@@ -261,10 +261,10 @@ AdmRc AdmRemoveAdmin(admCmdDesc& cmd)
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     if (const AdmRc rc = refuseBuiltIn(cmd, name)) return rc;
     if (!adminDirectory.find(name)) return explain(cmd, admNoAdmin, name);
-    if (const AdmRc rc = admConfirm(cmd, ADM_ADMIN_REMOVE_CONF, name)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         CcFate fate = ccGone;
         if (const AdmRc rc = refuseOwner(cmd, change, name)) return rc;
+        if (const AdmRc rc = admConfirm(cmd, ADM_ADMIN_REMOVE_CONF, name)) return rc;
         if (const AdmAnswer answer = admDeleteAdminObj(change, name, CcDeletion::byCommand, fate))
             return admReply(cmd, answer);
         change.tell(ADM_ADMIN_REMOVED, name);

@@ -186,6 +186,20 @@ static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<
     return naming.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, CC_RENAME_ASSOC_OBJECT);
 }
 
+// Managed servers lose the object, too. This question takes the place of the command's own.
+static AdmRc confirmDeletion(const admCmdDesc& cmd, tmTxnDesc* txn, const Change& change)
+{
+    std::vector<std::string> names;
+    int rc = change.change == deleted ? find(txn, ccLocalServer, change, names) : int{tbOk};
+    for (const std::string& name : names) {
+        ObjectProfile any;
+        if (!rc) rc = objectProfiles.first(txn, any, ccLocalServer, name, change.type);
+        if (!rc) return admConfirm(cmd, CC_ASSOC_OBJECT_DEL_CONF);
+        if (rc == tbNotFound) rc = tbOk;
+    }
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
 AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn)
 {
     const std::vector<Change> all = read(cmd);
@@ -193,6 +207,8 @@ AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn)
     if (all.empty()) return RC_OK;
     if (const int rc = ccReadRole(txn, role)) return admReply(cmd, admAnswerOfTable(rc));
     if (role.isManager && isRename(cmd)) return mayRename(cmd, txn, all);
+    if (role.isManager && cmd.confirms)
+        if (const AdmRc rc = confirmDeletion(cmd, txn, all.front())) return rc;
     if (role.manager.empty()) return RC_OK;
     for (const Change& change : all) {
         std::vector<std::string> names;
