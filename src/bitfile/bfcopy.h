@@ -23,7 +23,8 @@ struct BfLost {                            // what a primary pool gets back from
     std::set<std::int32_t> otherFormats{}; // pools whose data does not fit there
     bool isOffsite = false; // the volumes are only away: what a copy pool has there is read from any other copy
 };
-bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t volume); // it is there, and nothing forbids it
+VolumeAccess bfAccessOf(tmTxnDesc* txn, std::uint32_t volume); // unavailable: it can also be offline, or gone
+bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t volume);    // it is there, and nothing forbids it
 
 enum class BfOldCopy { goes, isCached, stays }; // cached: until its room is needed; only of disk pools
 

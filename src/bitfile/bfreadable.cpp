@@ -6,15 +6,17 @@
 
 // ---- As far as anybody knows ---------------------------------------------------------------------------------------
 
-bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t id)
+VolumeAccess bfAccessOf(tmTxnDesc* txn, std::uint32_t id)
 {
     VolumeName name{id};
     VolumeStatus status;
-    if (volumeNames.fetch(txn, name)) return false;
+    if (volumeNames.fetch(txn, name)) return VolumeAccess::unavailable;
     PoolVolume volume{name.name};
-    if (poolVolumes.fetch(txn, volume) || ssGetVolumeStatus(txn, volume, status)) return false;
-    return status.state != VolumeState::offline && status.access <= VolumeAccess::readOnly;
+    const bool isThere = !poolVolumes.fetch(txn, volume) && !ssGetVolumeStatus(txn, volume, status);
+    return isThere && status.state != VolumeState::offline ? status.access : VolumeAccess::unavailable;
 }
+
+bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t id) { return bfAccessOf(txn, id) <= VolumeAccess::readOnly; }
 
 std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& place)
 {

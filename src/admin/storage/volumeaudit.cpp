@@ -2,6 +2,7 @@
 // one changes for a bitfile it changes in one transaction, so whatever ends it, the work until then stays.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
+#include "bitfile/bfcopy.h"
 #include "bitfile/bfreadable.h"
 #include "bitfile/bfshred.h"
 #include "inventory/imdelete.h"
@@ -264,6 +265,19 @@ std::string VolumeAudit::text()
                                            skipped.load(), size);
 }
 
+// Whether files were not examined only because they continue on volumes that are offsite, which is no failure. The
+// audit can have found that its own volume is not there.
+static bool continueOffsite(tmTxnDesc* txn, std::uint32_t volume)
+{
+    BfVolumes others;
+    (void)AfGetSpanningVolumes(txn, volume, others);
+    const auto has = [&](VolumeAccess access) {
+        return std::any_of(others.begin(), others.end(), [=](auto id) { return bfAccessOf(txn, id) == access; });
+    };
+    return bfCanReadVolume(txn, volume) && has(VolumeAccess::offsite) && !has(VolumeAccess::unavailable) &&
+           !has(VolumeAccess::destroyed);
+}
+
 bool VolumeAudit::run()
 {
     (void)POINT("adm.auditvol");
@@ -295,7 +309,7 @@ bool VolumeAudit::run()
     else
         outMsgf(ADM_AUDITVOL_LOGICAL_ENDED_NOFIX, volume.name, files, damaged.load(), repaired.load(), headers.load());
     if (unread) outMsgf(ADM_AUDITVOL_NOT_ALL_READ, volume.name, unread);
-    return !unread;
+    return !unread || continueOffsite(txn, volume.id);
 }
 
 // ---- The volumes of a command --------------------------------------------------------------------------------------
