@@ -75,8 +75,7 @@ struct ImVars {
     std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // that does it; 0: it is starting, or not to be cancelled
     bool expirationThreadLives GUARDED_BY(mutex) = false;  // the one that runs it every so many hours
     bool isHalting GUARDED_BY(mutex) = false;
-    pkCondition expirationChanges;                       // all of these, and its interval
-    bool unresolvedAreDeleted GUARDED_BY(mutex) = false; // after an import; the next one waits
+    pkCondition expirationChanges; // all of these, and its interval
 
     // Filespaces that are known to be defined: each in the place that its key gives, until another one comes there.
     std::array<std::atomic<std::uint64_t>, 4096> definedFs{};

@@ -19,6 +19,7 @@
 #include "inventory/imexpirevolumes.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
+#include "inventory/imimport.h"
 #include "inventory/imlongname.h"
 #include "inventory/imqualify.h"
 #include "inventory/imresolve.h"
@@ -679,6 +680,7 @@ static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
     }
     const Date started = LocalDate(); // by which all is judged: the clock can go wrong while this works
     imPurgeExpiredRestores();
+    imCleanUpImports();                               // until then no backup expires where they have left something
     if (options.selfTuneBufPoolSize) bufResetStats(); // the pool goes by what this run needs
     ImRc rc = ExpirationRun(wanted, status, started).run();
     ImHistoryCounts history;

@@ -97,5 +97,5 @@ private:
 // meanwhile: the newer versions that the import has brought may still be deleted.
 bool imIsBeingFilled(std::uint32_t node, std::uint32_t fs);
 
-// Ends the groups of imports that were killed; when the server starts, before anything expires.
+// Ends the groups that imports have left, in a process; when the server starts, and before anything expires.
 void imCleanUpImports();

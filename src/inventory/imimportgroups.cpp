@@ -14,13 +14,11 @@
 // ---- Imports that run ----------------------------------------------------------------------------------------------
 
 static pkMutex mutex{"imports"};
-static pkCondition ended;
-struct Filespaces {
-    std::set<FsKey> filled{}, unclean{}; // unclean: the import has ended there with incomplete groups
-};
-static std::map<std::string, Filespaces> running GUARDED_BY(mutex); // by name
-
-static std::set<FsKey> unclean GUARDED_BY(mutex); // in which imports that run no more have left incomplete groups
+static pkCondition changed;
+static std::set<std::string> running GUARDED_BY(mutex);       // by name, until they give up what is incomplete
+static std::map<FsKey, std::string> filled GUARDED_BY(mutex); // by which import: no other one writes there
+static std::set<FsKey> unclean GUARDED_BY(mutex); // where the last clean-up has found rows of imports that run no more
+static bool isCleaning GUARDED_BY(mutex);
 
 static std::string newImport()
 {
@@ -28,7 +26,7 @@ static std::string newImport()
     (void)imAssignObjId(id); // without a number of its own nothing can be stored, either
     std::string name = std::to_string(id);
     const Locked lock(mutex);
-    running.try_emplace(name);
+    running.insert(name);
     return name;
 }
 
@@ -38,16 +36,10 @@ static bool isRunning(const std::string& import)
     return running.contains(import);
 }
 
-static bool isFilled(const FsKey& fs) REQUIRES(mutex)
-{
-    return std::any_of(running.begin(), running.end(),
-                       [&fs](const auto& one) { return one.second.filled.contains(fs); });
-}
-
 bool imIsBeingFilled(std::uint32_t node, std::uint32_t fs)
 {
     const Locked lock(mutex);
-    return unclean.contains({node, fs}) || isFilled({node, fs});
+    return unclean.contains({node, fs}) || filled.contains({node, fs});
 }
 
 ImImportGroups::ImImportGroups() : import(newImport()) {}
@@ -55,9 +47,9 @@ ImImportGroups::ImImportGroups() : import(newImport()) {}
 ImImportGroups::~ImImportGroups()
 {
     const Locked lock(mutex);
-    unclean.merge(running[import].unclean);
     running.erase(import);
-    ended.broadcast();
+    std::erase_if(filled, [this](const auto& one) { return one.second == import; });
+    changed.broadcast();
 }
 
 // ---- What belongs together -----------------------------------------------------------------------------------------
@@ -164,19 +156,16 @@ template <typename Row> static ImRc forget(const Table<Row>& table, const Row& r
     return txn.end() == tmOk ? imOk : imAborted;
 }
 
-// The rows of this import, and of all that run no more.
-template <typename Row> static std::vector<Row> leftOf(const Table<Row>& table, const std::string& import)
+// The rows of imports that run no more.
+template <typename Row> static bool findLeft(const Table<Row>& table, std::vector<Row>& rows)
 {
-    std::vector<Row> rows;
     const tmTxn txn(HERE);
     int rc = txn ? tbOk : tbNoMemory;
     if (!rc)
-        for (const Row& row : table.scan(txn, rc)) {
-            const std::string name = row.import.substr(0, row.import.find('.'));
-            if (name == import || !isRunning(name)) rows.push_back(row);
-        }
+        for (const Row& row : table.scan(txn, rc))
+            if (!isRunning(row.import.substr(0, row.import.find('.')))) rows.push_back(row);
     if (rc) outMsgf(DIAG_TB_FETCH, HERE, rc, table.name);
-    return rows;
+    return !rc;
 }
 
 static FsKey placeOf(std::uint64_t id)
@@ -197,62 +186,96 @@ static ImRc giveUp(const UnresolvedObject& row, std::uint32_t& deleted)
     return rc ? rc : forget(unresolvedObjects, row);
 }
 
-// The filespaces in which something is left.
-static std::set<FsKey> cleanUp(const std::string& import)
+namespace
 {
-    std::uint32_t deleted = 0;
-    std::set<FsKey> before, left;
+// One clean-up at a time: two would fail at the same group, and mark what the other one has just deleted. An import
+// that ends counts as running until its own turn, so that no other clean-up reports its rows as left.
+class Turn
+{
+public:
+    explicit Turn(const std::string& ending = {})
     {
         const Locked lock(mutex);
-        before = unclean;
+        while (isCleaning) changed.wait(mutex);
+        isCleaning = true;
+        running.erase(ending);
     }
-    const auto giveUpRow = [&left](std::uint64_t id, auto giveUpOne) {
-        const FsKey place = placeOf(id);
-        if (const ImRc rc = giveUpOne()) {
-            outDiagf(HERE, "Error %d deleting unresolved objects; the next import tries again.", rc);
-            left.insert(place);
-        }
+    ~Turn()
+    {
+        const Locked lock(mutex);
+        isCleaning = false;
+        changed.broadcast();
+    }
+    Turn(const Turn&) = delete;
+    Turn& operator=(const Turn&) = delete;
+};
+} // namespace
+
+// In a turn. False: something is left, or the tables could not be read, and all marks stay.
+static bool markLeft()
+{
+    std::vector<UnresolvedLeader> leaders;
+    std::vector<UnresolvedObject> objects;
+    if (!findLeft(unresolvedLeaders, leaders) || !findLeft(unresolvedObjects, objects)) return false;
+    std::set<FsKey> left;
+    for (const UnresolvedLeader& row : leaders) left.insert(placeOf(row.leader));
+    for (const UnresolvedObject& row : objects) left.insert(placeOf(row.id));
+    const Locked lock(mutex);
+    unclean = std::move(left);
+    return unclean.empty();
+}
+
+static void giveUpLeft()
+{
+    std::uint32_t deleted = 0;
+    const auto tellIfFailed = [](ImRc rc) {
+        if (rc) outDiagf(HERE, "Error %d deleting unresolved objects; the next import or expiration tries again.", rc);
     };
-    for (const UnresolvedLeader& row : leftOf(unresolvedLeaders, import))
-        giveUpRow(row.leader, [&] {
-            const ImRc rc = remove(row.leader, deleted);
-            return rc ? rc : forget(unresolvedLeaders, row);
-        });
-    const std::vector<UnresolvedObject> objects = leftOf(unresolvedObjects, import);
+    std::vector<UnresolvedLeader> leaders;
+    std::vector<UnresolvedObject> objects;
+    (void)findLeft(unresolvedLeaders, leaders);
+    for (const UnresolvedLeader& row : leaders) {
+        const ImRc rc = remove(row.leader, deleted);
+        tellIfFailed(rc ? rc : forget(unresolvedLeaders, row));
+    }
+    (void)findLeft(unresolvedObjects, objects);
     std::set<std::uint64_t> differences; // none is shown while it lacks its base, whatever peers it waits for, too
     for (const UnresolvedObject& row : objects)
         if (isDifference(row)) differences.insert(row.id);
-    for (const UnresolvedObject& row : objects)
-        giveUpRow(row.id, [&] {
-            const bool isHidden = !isDifference(row) && differences.contains(row.id);
-            return isHidden ? forget(unresolvedObjects, row) : giveUp(row, deleted);
-        });
+    for (const UnresolvedObject& row : objects) {
+        const bool isHidden = !isDifference(row) && differences.contains(row.id);
+        tellIfFailed(isHidden ? forget(unresolvedObjects, row) : giveUp(row, deleted));
+    }
     if (deleted) outMsgf(XI_IM_DELETED_UNRESOLVED, deleted);
-    const Locked lock(mutex);
-    for (const FsKey& place : before) unclean.erase(place); // not what an import has left meanwhile
-    unclean.insert(left.begin(), left.end());
-    return left;
+}
+
+static bool cleanUp(const std::string& ending = {})
+{
+    const Turn turn(ending);
+    giveUpLeft();
+    return markLeft();
 }
 
 ImRc ImImportGroups::fill(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver)
 {
     static constexpr std::uint32_t lookMs = 250;
     const std::uint64_t endNs = clockMonotonicNs() + std::uint64_t{1'000'000'000} * options.commTimeoutSeconds;
-    for (const FsKey wanted{node, fs};;) {
+    const FsKey wanted{node, fs};
+    for (;;) {
         {
             const Locked lock(mutex);
-            std::set<FsKey>& own = running[import].filled;
-            if (own.contains(wanted)) return imOk;
-            if (!isFilled(wanted) && own.insert(wanted).second) break;
-            (void)ended.waitFor(mutex, lookMs);
+            const auto [owner, isNew] = filled.try_emplace(wanted, import);
+            if (isNew) break;
+            if (owner->second == import) return imOk;
+            (void)changed.waitFor(mutex, lookMs);
         }
         if (isOver()) return imCancelled;
         if (clockMonotonicNs() > endNs) return imLockConflict;
     }
-    (void)cleanUp({});
+    (void)cleanUp();
     const Locked lock(mutex);
-    if (!unclean.contains({node, fs})) return imOk;
-    running[import].filled.erase({node, fs});
+    if (!unclean.contains(wanted)) return imOk;
+    filled.erase(wanted);
     return imAborted;
 }
 
@@ -293,28 +316,22 @@ bool ImImportGroups::end(bool isComplete)
         if (isComplete && group.isNoted && isWhole(group.leader))
             group.isNoted = forget(unresolvedLeaders, {import, group.leader, key.second, key.first}) != imOk;
     }
-    const std::set<FsKey> left = cleanUp(import);
+    const bool isClean = cleanUp(import);
     for (const auto& [source, group] : groups)
         if (const ImRc rc =
                 group.leader && !group.isNoted && !group.known.empty() ? joinKnown(group.leader, group.known) : imOk)
             outDiagf(HERE, "Group %s lacks members that were here before: %d.", imFormatId(group.leader).c_str(), rc);
     groups.clear();
-    const Locked lock(mutex);
-    running[import].unclean = left;
-    return left.empty();
+    return isClean;
 }
 
 // The start does not wait for the process: an import cleans up by itself before it looks at a filespace.
 void imCleanUpImports()
 {
-    std::set<FsKey> left;
-    for (const UnresolvedLeader& row : leftOf(unresolvedLeaders, {})) left.insert(placeOf(row.leader));
-    for (const UnresolvedObject& row : leftOf(unresolvedObjects, {})) left.insert(placeOf(row.id));
-    if (left.empty()) return;
     {
         const Locked lock(mutex);
-        unclean = std::move(left);
+        if (isCleaning) return; // it marks what is left; expiration does not wait for it
     }
-    const auto work = [](procStatus&) { return cleanUp({}).empty(); };
-    (void)procBeginProcess("DELETE UNRESOLVED", std::make_shared<procStatus>(), work);
+    if (const Turn turn; markLeft()) return;
+    (void)procBeginProcess("DELETE UNRESOLVED", std::make_shared<procStatus>(), [](procStatus&) { return cleanUp(); });
 }
