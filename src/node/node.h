@@ -114,7 +114,6 @@ struct NodeSession {
     std::uint32_t counted = 0;           // verbs that change something
     std::size_t groupedBytes = 0;        // of those that are not counted
     bool hasDelta = false;               // among what it stores
-    std::uint8_t mode = 0;               // as the client has begun it
     std::string pool{};                  // into which it has stored last
     ObjectGroup group{};
     class NodeAnswers* answers = nullptr; // that gathers what is sent while a query reads

@@ -138,7 +138,6 @@ static int SmDoBeginTxn(NodeSession& node, const Verb& verb)
     node.changes =
         std::make_unique<ImChanges>(ImRequester{node.sess.nodeId, node.sess.owner, node.policy, {}, node.date});
     if (verb.code() != VB_BeginTxnEnhanced) return nodeOk;
-    node.mode = verb[vb::BeginTxnEnhanced::txnMode];
     if (const std::uint64_t size = verb[vb::BeginTxnEnhanced::aggregateSize]) bfExpect(nodeStorage(node), size);
     return nodeOk;
 }

@@ -60,16 +60,17 @@ static AffinityTable table;
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
 
-void SmDeleteStaleAffinityClusters()
+void SmDeleteStaleAffinityClusters(int leastSeconds)
 {
-    constexpr int mostSeconds = 3600;
     const Date now = LocalDate();
     std::vector<ActivitySummary> summary;
     {
         const Locked locked(table.mutex);
         std::erase_if(table.clusters, [&](const auto& entry) {
             const AffinityCluster& cluster = entry.second;
-            const bool isOver = cluster.members.empty() && AddSeconds(cluster.lastUsed, mostSeconds) <= now;
+            const bool signsOn = !leastSeconds && !cluster.totals.sessions; // its first session
+            const bool isOver =
+                cluster.members.empty() && !signsOn && AddSeconds(cluster.lastUsed, leastSeconds) <= now;
             if (isOver) summary.insert(summary.end(), cluster.summary.begin(), cluster.summary.end());
             return isOver;
         });
@@ -305,18 +306,16 @@ AdmRc SmShowAffinityClusters(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     const bool deletes = cmd.tokens.size() > 2 && strAbbrevMatch(strUpper(cmd.tokens[2].text), "DELETE", 1);
-    const auto isUnused = [](const auto& entry) {
-        return entry.second.members.empty() &&
-               entry.second.totals.sessions > 0; // else its first session still signs on
-    };
     std::map<std::uint16_t, AffinityCluster> clusters;
     {
         const Locked locked(table.mutex);
         clusters = table.clusters;
-        if (deletes) std::erase_if(table.clusters, isUnused);
     }
     for (const auto& [id, cluster] : clusters) show(cmd.out, id, cluster);
-    if (deletes) outPrintf(cmd.out, "Those without sessions are deleted now.~");
+    if (deletes) {
+        SmDeleteStaleAffinityClusters(0);
+        outPrintf(cmd.out, "Those without sessions are deleted now.~");
+    }
     outPrintf(cmd.out, "%zu affinity clusters~", clusters.size());
     return RC_OK;
 }

@@ -35,5 +35,5 @@ void SmDeleteAffinityCluster(SESSDESC& sess);  // leaves it, and ends it unless 
 int SmValidateAffinityCluster(SESSDESC& sess); // leaves; 0, or -1: it was in none
 void smLeaveAffinityCluster(SESSDESC& sess);   // at each session's end
 
-void SmDeleteStaleAffinityClusters(); // for each pass of the monitor
+void SmDeleteStaleAffinityClusters(int leastSeconds = 3600); // that have had no session for so long
 AdmRc SmShowAffinityClusters(admCmdDesc& cmd);

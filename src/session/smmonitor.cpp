@@ -129,7 +129,7 @@ static void endOwnersInTheWay()
 static std::vector<void (*)()>& passRoutines()
 {
     // Filled before the start.
-    static std::vector<void (*)()> routines{endOwnersInTheWay, SmDeleteStaleAffinityClusters};
+    static std::vector<void (*)()> routines{endOwnersInTheWay, [] { SmDeleteStaleAffinityClusters(); }};
     return routines;
 }
 
